@@ -13,6 +13,7 @@ export const THREAD_BOARD_STATES = [
   "working",
   "problematic",
   "uncommitted",
+  "unapplied",
   "committed-no-pr",
   "pr-open",
   "pr-needs-update",

@@ -32,6 +32,7 @@ test.each<[BoardStateInput, string, RegExp]>([
     /no commit yet/,
   ],
   [{ repos: [{ ...repo, commitCount: 1 }], isUncommitted: true }, "uncommitted", /no commit yet/],
+  [{ latestStatus: "done", isUnapplied: true }, "unapplied", /not in your folder yet/],
   [{ repos: [{ ...repo, prStatus: "open" }], isUncommitted: true }, "pr-open", /in an open pull request/],
   [
     {

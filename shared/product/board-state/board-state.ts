@@ -12,6 +12,8 @@ export type BoardStateInput = {
   repos?: readonly BoardRepository[];
   /** The thread's copy holds changes that no commit has. */
   isUncommitted?: boolean | undefined;
+  /** It holds changes that the person's folder, which has no repository, does not have. */
+  isUnapplied?: boolean | undefined;
   hasActiveRun?: boolean;
   /** False while only what follows an answer is still at work. */
   hasActiveTopLevelRun?: boolean;
@@ -91,6 +93,11 @@ const UNCOMMITTED = derived(
   "Not committed because this thread’s copy holds changes that are in no commit yet.",
   "Open the thread to commit them, or to see what refused them.",
 );
+const UNAPPLIED = derived(
+  "unapplied",
+  "Not applied because this thread’s copy holds changes that are not in your folder yet.",
+  "Open the thread to look at them and apply them to your folder.",
+);
 const RESEARCH = derived(
   "research",
   "Research because the latest completed work was a read-only investigation with no code changes.",
@@ -127,6 +134,7 @@ export function deriveBoardStateDetails(facts: BoardStateInput): BoardDerivation
   // Nothing is called done or committed while a part of it is not. Of work that waits elsewhere too, that is told.
   const isSettled = !delivered || delivered.state === "done" || delivered.state === "committed-no-pr";
   if (facts.isUncommitted && isSettled) return UNCOMMITTED;
+  if (facts.isUnapplied && isSettled) return UNAPPLIED;
   if (!delivered) {
     if (facts.hasUnbuiltPlan) return planningDerivation(facts);
     return (facts.latestClassifiedMode ?? facts.latestMode) === "research" ? RESEARCH : CONVERSATION;

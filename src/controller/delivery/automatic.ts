@@ -9,7 +9,7 @@ import type { LocalDelivery } from "./local-delivery.ts";
 
 type AutomaticDeliveryOptions = {
   controller: Pick<Controller, "database" | "delivery" | "runs" | "settings" | "threads">;
-  delivery: Pick<LocalDelivery, "afterRun" | "commit" | "pullRequest" | "state">;
+  delivery: Pick<LocalDelivery, "afterRun" | "commit" | "look" | "pullRequest" | "state">;
   /** What the thread's next run waited for has ended. Never fails. */
   settled(threadId: string): void;
   log: Log;
@@ -86,7 +86,7 @@ export class AutomaticDelivery {
     if (!latest || this.#lookedAt.has(latest.id)) return;
     const work = this.#finishedWork(threadId);
     const isCommitted = work !== null && commits(work);
-    if (!isCommitted) await this.#look(threadId);
+    if (!isCommitted) await delivery.look(threadId);
     if (work) {
       if (isCommitted) await this.#commit(threadId, followed?.results ?? []);
       // A prompt that came meanwhile keeps the other repositories from being committed now.
@@ -111,13 +111,6 @@ export class AutomaticDelivery {
     const now = new Date().toISOString();
     settings.set(SINCE_SETTING, now);
     return now;
-  }
-
-  /** Lists tell of work that no commit has. Without an answer they tell what they did before. */
-  async #look(threadId: string): Promise<void> {
-    await this.#options.delivery
-      .state(threadId)
-      .catch((error: unknown) => this.#options.log(`Could not see what thread ${threadId} left uncommitted.`, error));
   }
 
   /** Leaves out the repositories whose delivery has just gone on. */

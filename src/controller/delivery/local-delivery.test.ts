@@ -171,9 +171,11 @@ test("a branch that leaves no room for those of threads is named", async () => {
 
 test("a plain folder gets what the person confirmed", async () => {
   const { controller, copy, delivery, root, threadId } = await deliveredThread({});
+  const isListed = () => controller.threads.row(threadId).isUnapplied;
   await change(copy, { "hats.txt": "felt\n", "shoes.txt": "leather\n", "socks.txt": "wool\n" });
   expect(await delivery.state(threadId)).toEqual({ kind: "folder" });
   expect(await delivery.commit(threadId)).toEqual({ results: [] });
+  expect(isListed()).toBe(true);
   const ofAgent = delivery.commit(threadId, { runId: randomUUID(), given: { subject: "Sell" } });
   await expect(ofAgent).rejects.toThrow("no Git repository to commit to");
   const clean = async () => {
@@ -204,4 +206,8 @@ test("a plain folder gets what the person confirmed", async () => {
   await delivery.apply(threadId, await clean());
   expect(await readdir(root)).toEqual(["shoes.txt", "socks.txt"]);
   expect(await controller.files.changes(threadId)).toMatchObject({ files: [{ path: "shoes.txt" }] });
+  expect(isListed()).toBe(true);
+  await change(root, { "shoes.txt": "leather\n" });
+  await delivery.state(threadId);
+  expect(isListed()).toBe(false);
 });

@@ -17,6 +17,7 @@ import { mapConcurrent } from "../base/paths.ts";
 import type { DeliveryContext } from "../facade/folder-delivery.ts";
 import { NotMaterialized } from "../facade/folder-delivery.ts";
 import type { ThreadBranch } from "../storage/delivery/delivery-records.ts";
+import type { LeftInCopy } from "../storage/delivery/uncommitted-threads.ts";
 import { UncommittedThreads } from "../storage/delivery/uncommitted-threads.ts";
 import { planApply } from "../workspace/copies/apply-plan.ts";
 import { writableRepoDirs } from "../workspace/copies/repo-checkpoint.ts";
@@ -96,16 +97,16 @@ export class LocalDelivery {
     try {
       return await controller.deliveryRead(threadId, async (context) => {
         const repos = deliveryRepos(context);
-        if (repos.length === 0) return { kind: "folder" };
+        if (repos.length === 0) {
+          this.#tellLists(threadId, (await hasUnapplied(context)) ? "unapplied" : null);
+          return { kind: "folder" };
+        }
         const changes = await copyChanges(context.workspace.hostPath, context.workspace.checkpoint);
         const states = await mapConcurrent(repos, REPOS_AT_ONCE, async (repo) => ({
           ...repo,
           ...(await this.#repo(repo.dir).state(threadId, await repoContext(context, repo.dir), changes)),
         }));
-        this.#tellLists(
-          threadId,
-          states.some(({ uncommitted }) => uncommitted),
-        );
+        this.#tellLists(threadId, states.some(({ uncommitted }) => uncommitted) ? "uncommitted" : null);
         return { kind: "git", repos: states };
       });
     } catch (error) {
@@ -123,7 +124,9 @@ export class LocalDelivery {
       // Read before the folder is claimed: that takes long, and most runs leave nothing to commit.
       const dirs = repoDirs ?? (await this.#uncommittedRepos(threadId, options));
       if (dirs.length === 0) {
-        this.#tellLists(threadId, false);
+        const { checkpoint } = this.#options.controller.deliveryCopy(threadId);
+        if (writableRepoDirs(checkpoint).length === 0) await this.look(threadId);
+        else this.#tellLists(threadId, null);
         return { results: [] };
       }
       const repos = await this.#reserve(threadId, dirs);
@@ -139,14 +142,21 @@ export class LocalDelivery {
       }
       if (!repoDirs) {
         const isDone = results.every(({ status }) => status === "committed" || status === "no-changes");
-        this.#tellLists(threadId, !isDone);
+        this.#tellLists(threadId, isDone ? null : "uncommitted");
       }
       return { results };
     });
   }
 
-  #tellLists(threadId: string, isUncommitted: boolean): void {
-    if (this.#uncommitted.set(threadId, isUncommitted)) this.#options.changed(threadId);
+  /** Has lists tell what the thread's copy still holds. Without an answer they tell what they did before. Never fails. */
+  async look(threadId: string): Promise<void> {
+    await this.state(threadId).catch((error: unknown) =>
+      this.#options.log(`Could not see what thread ${threadId} left in its copy.`, error),
+    );
+  }
+
+  #tellLists(threadId: string, left: LeftInCopy | null): void {
+    if (this.#uncommitted.set(threadId, left)) this.#options.changed(threadId);
   }
 
   async #uncommittedRepos(threadId: string, { runId }: CommitOptions): Promise<string[]> {
@@ -217,9 +227,9 @@ export class LocalDelivery {
   }
 
   /** Writes changes to a folder without a repository, as the person confirmed them. */
-  apply(threadId: string, confirmed: readonly ConfirmedApplyEntry[]): Promise<ApplyResult> {
+  async apply(threadId: string, confirmed: readonly ConfirmedApplyEntry[]): Promise<ApplyResult> {
     const { controller } = this.#options;
-    return controller.deliveryOperation(threadId, async (context) => {
+    const result = await controller.deliveryOperation(threadId, async (context) => {
       const { folder, root, workspace } = context;
       if (deliveryRepos(context).length > 0)
         throw new DeliveryRefused("This folder has a Git repository: commit and merge this thread’s changes instead.");
@@ -252,6 +262,8 @@ export class LocalDelivery {
       );
       return { ...written, notApplied: notApplied.slice(0, DELIVERY_LIMITS.applyEntries) };
     });
+    await this.look(threadId);
+    return result;
   }
 
   /** Pushes the thread's branch. */
@@ -385,4 +397,12 @@ function select(context: Pick<DeliveryContext, "root" | "workspace">, repoDirs?:
     throw new Error(`Repository ${missing || "."} is not writable in this thread.${known && ` It has: ${known}.`}`);
   }
   return repoDirs ? repos.filter(({ dir }) => repoDirs.includes(dir)) : repos;
+}
+
+/** Whether the person's folder, which has no repository, lacks work of the thread. */
+async function hasUnapplied({ folder, workspace: { checkpoint, hostPath: copyRoot } }: DeliveryContext) {
+  const changes = await copyChanges(copyRoot, checkpoint);
+  if (changes.counts.total === 0) return false;
+  const { counts } = await planApply({ copyRoot, checkpoint, changes, folder });
+  return counts.total + counts.unchecked > counts.alreadyApplied + counts.excluded;
 }

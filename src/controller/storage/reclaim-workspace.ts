@@ -34,7 +34,7 @@ export async function reclaimWorkspace(database: Database, workspaceId: string):
       .run(workspace.threadId);
     for (const table of ["sandbox_runtime", "sandbox_ports"])
       sqlite.prepare(`DELETE FROM ${table} WHERE workspace_id = ?`).run(workspaceId);
-    new UncommittedThreads(database).set(workspace.threadId, false);
+    new UncommittedThreads(database).set(workspace.threadId, null);
   });
   for (let index = 0; index <= recovery.length; index++) {
     // What is deleted is looked at just before.

@@ -30,6 +30,7 @@ export const workerThread = z.object({
     .default(null),
   hasRecap: z.boolean().optional(),
   isUncommitted: z.boolean().optional(),
+  isUnapplied: z.boolean().optional(),
   delivered: z.array(deliveredRepoSchema).optional(),
   liveRunCount: z.int().min(0).optional(),
   starredAt: z.string().nullable().optional(),

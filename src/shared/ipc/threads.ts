@@ -77,6 +77,8 @@ export const localThreadSummarySchema = z.strictObject({
   hasRecap: z.boolean().optional(),
   /** Its copy held changes that no commit has, when somebody last looked. */
   isUncommitted: z.boolean().optional(),
+  /** It held changes then that the person's folder, which has no repository, does not have yet. */
+  isUnapplied: z.boolean().optional(),
   /** The repositories in which it has commits. */
   delivered: z.array(deliveredRepoSchema).optional(),
   /** The runs that archiving the thread would stop. */

@@ -49,6 +49,7 @@ const stateActions: Partial<Record<ThreadBoardState, HeaderAction>> = {
   "pr-open": "open-pr",
   "pr-needs-update": "open-pr",
   uncommitted: "review-changes",
+  unapplied: "review-changes",
   "committed-no-pr": "review-changes",
 };
 

@@ -10,6 +10,7 @@ export const BOARD_COLUMNS: readonly ThreadBoardState[] = [
   "working",
   "problematic",
   "uncommitted",
+  "unapplied",
   "committed-no-pr",
   "pr-open",
   "pr-needs-update",

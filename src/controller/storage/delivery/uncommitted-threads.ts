@@ -3,8 +3,14 @@ import type { Database } from "../database.ts";
 
 const PREFIX = "thread.uncommitted:";
 
-/** Holds for the threads whose copy had changes that no commit has, when somebody last looked. */
-export const IS_UNCOMMITTED = `EXISTS (SELECT 1 FROM settings WHERE key = '${PREFIX}' || threads.id AND json = 'true')`;
+/** Where the changes of a thread's copy are still to go: into a commit, or into a folder without a repository. */
+export type LeftInCopy = "uncommitted" | "unapplied";
+
+const JSON_OF: Record<LeftInCopy, string> = { uncommitted: "true", unapplied: '"unapplied"' };
+
+/** Holds for the threads whose copy had such changes when somebody last looked. */
+export const hasLeft = (left: LeftInCopy) =>
+  `EXISTS (SELECT 1 FROM settings WHERE key = '${PREFIX}' || threads.id AND json = '${JSON_OF[left]}')`;
 
 /** Remembers it for lists, since a look at every copy would take too long. */
 export class UncommittedThreads {
@@ -15,15 +21,15 @@ export class UncommittedThreads {
   }
 
   /** Tells whether that is news. */
-  set(threadId: string, isUncommitted: boolean): boolean {
+  set(threadId: string, left: LeftInCopy | null): boolean {
     const { changes } = this.#sqlite
       .prepare(
         `INSERT INTO settings (key, json, updated_at)
-         SELECT :key, :json, :now WHERE :json = 'true' OR EXISTS (SELECT 1 FROM settings WHERE key = :key)
+         SELECT :key, :json, :now WHERE :json <> 'false' OR EXISTS (SELECT 1 FROM settings WHERE key = :key)
          ON CONFLICT (key) DO UPDATE SET json = excluded.json, updated_at = excluded.updated_at
            WHERE json <> excluded.json`,
       )
-      .run({ key: PREFIX + threadId, json: String(isUncommitted), now: new Date().toISOString() });
+      .run({ key: PREFIX + threadId, json: left ? JSON_OF[left] : "false", now: new Date().toISOString() });
     return changes > 0;
   }
 }

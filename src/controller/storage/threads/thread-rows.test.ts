@@ -30,6 +30,7 @@ test("a list row tells where the thread's work stands", async () => {
     hasRecap: false,
     liveRunCount: 4,
     isUncommitted: false,
+    isUnapplied: false,
     delivered: [],
   };
   expect(threads.row(thread.id)).toEqual(row);

@@ -5,7 +5,7 @@ import { remainingResponseAttentionNeed } from "#lib/agent-runs/remaining-attent
 import { responseAttentionNeed, responseAttentionSummary } from "#lib/agent-runs/response-attention-need.ts";
 import type { AttentionNeed } from "#shared/product/conversation.ts";
 import type { Database } from "../database.ts";
-import { IS_UNCOMMITTED } from "../delivery/uncommitted-threads.ts";
+import { hasLeft } from "../delivery/uncommitted-threads.ts";
 import { decisionsReader } from "../response-decisions.ts";
 import { RECAP } from "../run-artifacts.ts";
 import { IS_ENDED, IS_LIVE, IS_MAIN_RUN } from "../runs/run-kinds.ts";
@@ -22,6 +22,8 @@ export type ThreadRow = Thread & {
   liveRunCount: number;
   /** The copy held changes that no commit has, when somebody last looked. */
   isUncommitted: boolean;
+  /** It held changes that the person's folder, which has no repository, did not have then. */
+  isUnapplied: boolean;
   /** The repositories in which the thread has commits. */
   delivered: DeliveredRepo[];
 };
@@ -94,12 +96,12 @@ export function selectThreadRows(database: Database, condition: string, ...value
     .prepare(
       `SELECT ${THREAD_COLUMNS}, latest.id AS runId, latest.status, latest.submitted_at AS submittedAt, latest.prompt,
          latest.error_message AS error, latest.response_classification_json AS verdict, ${HAS_RECAP} AS hasRecap,
-         ${IS_UNCOMMITTED} AS isUncommitted
+         ${hasLeft("uncommitted")} AS isUncommitted, ${hasLeft("unapplied")} AS isUnapplied
        FROM threads LEFT JOIN runs AS latest ON latest.rowid = (${NEWEST_MAIN_RUN})
        WHERE ${condition} ORDER BY threads.updated_at DESC, threads.id`,
     )
     .all(...values)
-    .map(({ runId, status, submittedAt, prompt, error, verdict, hasRecap, isUncommitted, ...columns }) => {
+    .map(({ runId, status, submittedAt, prompt, error, verdict, hasRecap, isUncommitted, isUnapplied, ...columns }) => {
       const thread = toThread(columns);
       const live = liveRunsOf.get(thread.id) ?? [];
       const asking = live.find(({ ask }) => ask !== null);
@@ -114,6 +116,7 @@ export function selectThreadRows(database: Database, condition: string, ...value
         hasRecap: hasRecap === 1,
         liveRunCount: live.length,
         isUncommitted: isUncommitted === 1,
+        isUnapplied: isUnapplied === 1,
         delivered: deliveredBy.get(thread.id) ?? [],
       };
     });

@@ -36,6 +36,12 @@ const boardStates: Record<ThreadBoardState, BoardStateStyle> = {
     "Not committed",
     "This thread’s copy holds changes that are in no commit yet.",
   ),
+  unapplied: style(
+    "review",
+    "i-ph-git-diff",
+    "Not applied",
+    "This thread’s copy holds changes that are not in your folder yet.",
+  ),
   "committed-no-pr": style(
     "review",
     "i-ph-git-commit",

@@ -8,8 +8,9 @@ type LatestRun = NonNullable<LocalThreadSummary["latestRun"]>;
 export function boardStanding({
   delivered = [],
   isUncommitted,
+  isUnapplied,
   latestRun: run,
-}: Pick<LocalThreadSummary, "delivered" | "isUncommitted" | "latestRun">): Pick<
+}: Pick<LocalThreadSummary, "delivered" | "isUncommitted" | "isUnapplied" | "latestRun">): Pick<
   ThreadSummary,
   "boardState" | "boardExplanation" | "attention"
 > {
@@ -19,6 +20,7 @@ export function boardStanding({
     responseAttentionSummary: run?.attentionSummary,
     ...statusFacts(run),
     isUncommitted,
+    isUnapplied,
     repos: delivered.map(({ pullRequest, ...repo }) => ({ ...repo, prStatus: pullRequest?.status ?? null })),
   });
   return {

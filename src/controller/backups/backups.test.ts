@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import { watch } from "node:fs";
 import { chmod, link, mkdir, readdir, readFile, readlink, rm, stat, symlink, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { endGroup } from "#test/end-group.ts";
 import { describeWith } from "#test/machine.ts";
@@ -37,6 +37,11 @@ async function closedData(files: Record<string, string> = {}, parent?: string): 
 
 async function backupOf(dataDir: string, destination?: string) {
   return exportBackup({ dataDir, destination: destination ?? (await temporaryFolder()), appVersion: "1" });
+}
+
+function maintenanceProcess(): ControllerProcess {
+  const entry = join(import.meta.dirname, "../maintenance.ts");
+  return new ControllerProcess({ entry, args: [], env: process.env, name: "Tarnwick test maintenance" });
 }
 
 function inDatabase<Result>(path: string, action: (database: Connection) => Result): Result {
@@ -267,6 +272,20 @@ test("a backup's wiki goes on, but nothing in it is started", async () => {
   await expect(stat(proof)).rejects.toThrow("no such file");
 });
 
+test("what a killed backup left goes with the next one", async () => {
+  const dataDir = await closedData({ "wiki/a": "new" });
+  const destination = await temporaryFolder();
+  const child = maintenanceProcess();
+  const ended = new Promise<void>((resolve) => child.onExit(() => resolve()));
+  const watcher = watch(destination, () => child.kill());
+  child.post({ task: "exportBackup", appVersion: "1", dataDir, destination, isInUse: false });
+  await ended;
+  watcher.close();
+  expect(await readdir(destination)).toEqual([expect.stringMatching(/^\.tarn-backup-.*\.partial$/)]);
+  const { path } = await backupOf(dataDir, destination);
+  expect(await readdir(destination)).toEqual([basename(path)]);
+});
+
 test.each<[string, (path: string) => unknown]>([
   ["is damaged", (path) => writeFile(path, "no database")],
   [
@@ -296,12 +315,11 @@ test("no restore replaces data that a controller has open", async () => {
 
 test("whenever a restore is killed, the next start finds the old data or the new, whole", async () => {
   const { path: source } = await backupOf(await closedData({ "wiki/a": "new" }));
-  const entry = join(import.meta.dirname, "../maintenance.ts");
   const found = new Set<string>();
   // Each change beside the data is a moment of its own; the last ones come after the restore.
   for (let moment = 1; moment <= 12; moment++) {
     const dataDir = await closedData({ "wiki/a": "old" });
-    const child = new ControllerProcess({ entry, args: [], env: process.env, name: "Tarnwick test maintenance" });
+    const child = maintenanceProcess();
     const ended = new Promise<void>((resolve) => child.onExit(() => resolve()));
     let changes = 0;
     const watcher = watch(dirname(dataDir), () => {

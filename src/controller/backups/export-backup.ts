@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, rename, rm } from "node:fs/promises";
+import { mkdir, readdir, rename, rm } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import type { MaintenanceResult } from "#ipc/maintenance.ts";
 import { contains, durableWrite, syncDirectory } from "../base/paths.ts";
@@ -9,6 +9,8 @@ import { ordinaryDirectory } from "./files.ts";
 import { inventory } from "./inventory.ts";
 import type { Manifest } from "./manifest.ts";
 import { BACKUP_EXCLUSIONS, DATABASE, MANIFEST } from "./manifest.ts";
+
+const PARTIAL = /^\.tarn-backup-.+\.partial$/;
 
 type ExportOptions = {
   dataDir: string;
@@ -29,6 +31,9 @@ export async function exportBackup(options: ExportOptions): Promise<MaintenanceR
   if (contains(dataDir, destination))
     throw new Error("Choose a backup destination outside Tarn Local’s app data folder.");
 
+  // What was cut off can be as large as all data, and Finder hides it.
+  for (const name of await readdir(destination))
+    if (PARTIAL.test(name)) await rm(join(destination, name), { recursive: true, force: true });
   const id = `${new Date().toISOString().replace(/[:.]/g, "-")}-${randomUUID().slice(0, 8)}`;
   const staging = join(destination, `.tarn-backup-${id}.partial`);
   await mkdir(staging, { mode: 0o700 });

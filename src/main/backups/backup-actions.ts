@@ -58,7 +58,7 @@ export class BackupActions {
         // Whoever has agents at work all day needs a backup most.
         return save({
           isInUse: true,
-          note: "\n\nWork went on meanwhile, so Tarn Local did not restart. In the backup, that work ends where it stood.",
+          note: "\n\nWork went on meanwhile, so Tarn Local did not restart. In the backup, that work ends where it stood, and files that were just being written, such as databases, may be incomplete.",
           button: "OK",
         });
       }

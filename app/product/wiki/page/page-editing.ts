@@ -150,7 +150,7 @@ export function usePageEditing({ host, spaces, scope, path, page, written, chang
       baseRevision = revision;
     }
     await changed();
-    toast.success("Shared knowledge saved");
+    toast.success("Page saved");
   }
 
   return {

@@ -71,6 +71,7 @@ export function defineEditorThemes({ editor }: typeof Monaco): void {
         "editorSuggestWidget.selectedBackground": colour.wash,
         "editorSuggestWidget.selectedForeground": colour.ink,
         "editorSuggestWidget.highlightForeground": colour.tarn,
+        "editorSuggestWidget.focusHighlightForeground": colour.tarn,
         "input.background": colour.field,
         "input.border": colour.edge,
         focusBorder: colour.tarn,

@@ -1,6 +1,5 @@
 import { isForumAgentSlug } from "#shared/forum-agents/roster.ts";
 import { botText } from "./bot-text.ts";
-import { COORDINATOR_BOT } from "./coordination-agents.ts";
 import { dimensionPrompt } from "./review-prompts.ts";
 import { SPECIALIST_PERSONA_CORES, specialistPersona } from "./specialist-personas.ts";
 
@@ -62,15 +61,8 @@ export function getHardcodedSystemBotPrompt(slug: string): string | undefined {
   return seeds.get(slug)?.system_prompt;
 }
 
-/** Whom a person knows by another name than the one that the seeds give. */
-const KNOWN_AS: ReadonlyMap<string, string> = new Map([
-  ["tarnwick", "Tarnwick"],
-  [COORDINATOR_BOT, "Tarn"],
-]);
-
-/** What a bot is called wherever a person reads of it. */
-export function botName(slug: string): string {
-  return KNOWN_AS.get(slug) ?? seeds.get(slug)?.name ?? slug;
+export function systemBotName(slug: string): string | undefined {
+  return seeds.get(slug)?.name;
 }
 
 /** The persona of every run that no specialist speaks in. */

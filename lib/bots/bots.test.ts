@@ -1,12 +1,13 @@
 import { expect, test } from "vitest";
-import { botName, getHardcodedSystemBotPrompt, MENTIONABLE_SPECIALISTS, SYSTEM_BOT_SEEDS } from "./bot-seeds.ts";
+import { getHardcodedSystemBotPrompt, MENTIONABLE_SPECIALISTS, SYSTEM_BOT_SEEDS, systemBotName } from "./bot-seeds.ts";
 import { predefinedReviewers } from "./review-dimensions.ts";
 import { DIMENSION_LENS_MARKER } from "./review-prompts.ts";
 
 test("every bot has a name of its own and something to say", () => {
   expect(new Set(SYSTEM_BOT_SEEDS.map(({ slug }) => slug)).size).toBe(23);
   for (const { system_prompt } of SYSTEM_BOT_SEEDS) expect(system_prompt).not.toMatch(/^$|undefined|\[\[|<!-- slot/);
-  expect(["project_lead", "researcher", "toString"].map(botName)).toEqual(["Tarn", "Researcher", "toString"]);
+  expect(systemBotName("project_lead")).toBe("Project Lead");
+  expect(systemBotName("toString")).toBeUndefined();
 });
 
 test("all reviewers of a panel share the text before their own, so that a provider reads it once", () => {

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { forum as requests } from "#ipc/forum.ts";
-import { botName } from "#lib/bots/bot-seeds.ts";
+import { systemBotName } from "#lib/bots/bot-seeds.ts";
 import { FORUM_AGENT_SLUGS } from "#shared/forum-agents/roster.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import type { OperationEntries } from "./entry.ts";
@@ -14,7 +14,7 @@ export const forumOperations = {
       kind: "bot",
       handle: slug,
       slug,
-      name: botName(slug),
+      name: systemBotName(slug) ?? slug,
     })),
   })),
   createForumTopic: entry(requests["forum.createTopic"].request, (controller, request) =>

@@ -1,6 +1,6 @@
 import type { z } from "zod";
 import { agentReadmeBudgetError } from "#lib/agent-memory/agent-home.ts";
-import { botName } from "#lib/bots/bot-seeds.ts";
+import { systemBotName } from "#lib/bots/bot-seeds.ts";
 import { isCoordinationAgent } from "#lib/bots/coordination-agents.ts";
 import {
   wikiArchiveBody,
@@ -100,7 +100,7 @@ function agentOf({ run, threadId }: Caller): WikiActor {
   const { botSlug, id: runId } = run;
   return {
     userId: null,
-    name: isCoordinationAgent(botSlug) ? botName(botSlug) : "Tarn Agent",
+    name: (isCoordinationAgent(botSlug) && systemBotName(botSlug)) || "Tarn Agent",
     email: "agent@tarnwick.invalid",
     source: "agent",
     threadId,

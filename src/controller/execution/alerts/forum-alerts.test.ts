@@ -21,18 +21,18 @@ test("the person hears of a bot's new topics, and of replies where they take par
   says(topicId, "researcher");
   const latest = says(topicId, "project_lead");
   // One row stands for a topic until it is read.
-  expect(inbox()).toEqual([["Tarn replied", `post-${latest}`]]);
+  expect(inbox()).toEqual([["Project Lead replied", `post-${latest}`]]);
   expect(deliver).toHaveBeenCalledTimes(2);
 
   const author = { botSlug: "tarnwick" };
   const theirs = forum.createTopic({ projectId, title: "Felt", topicType: "finding", body: "It itches.", author });
-  const opened = ["Tarnwick opened a topic", null];
+  const opened = ["tarnwick opened a topic", null];
   expect(inbox()[0]).toEqual(opened);
   says(theirs.topicId, "researcher");
   expect(inbox()[0]).toEqual(opened);
   forum.reply({ topicId: theirs.topicId, body: "Really?", author: person });
   says(theirs.topicId, "researcher");
-  expect(inbox()[0]).toEqual(["Researcher replied", expect.stringContaining("post-")]);
+  expect(inbox()[0]).toEqual(["researcher replied", expect.stringContaining("post-")]);
 
   // Where the person talks with Tarn, its workers' news come from their own threads.
   const { topicId: withTarn } = open("Sell hats");

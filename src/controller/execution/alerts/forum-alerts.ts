@@ -1,4 +1,4 @@
-import { botName } from "#lib/bots/bot-seeds.ts";
+import { COORDINATOR_BOT } from "#lib/bots/coordination-agents.ts";
 import { botSlugOf } from "#lib/forum/author.ts";
 import { forumPostAnchor } from "#shared/links/forum-link.ts";
 import { forumTopicSubject } from "#shared/notifications/subjects.ts";
@@ -27,13 +27,13 @@ export function sendForumPostAlerts(
     .get({ topicId, person: database.installationId });
   if (!topic || !(opensTopic || topic["takesPart"])) return false;
   if (topic["isWithTarn"] && botSlug === REPORTER.botSlug) return false;
-  const name = botName(botSlug);
+  const label = botSlug === COORDINATOR_BOT ? "Project Lead" : botSlug;
   return alerts.send({
     eventKey: opensTopic ? `forum-topic:${topicId}` : `forum-post:${postId}`,
     tag: `forum-topic-${topicId}`,
     subject: forumTopicSubject(topicId),
     anchor: opensTopic ? null : forumPostAnchor(postId),
-    title: opensTopic ? `${name} opened a topic` : `${name} replied`,
+    title: opensTopic ? `${label} opened a topic` : `${label} replied`,
     body: topic["title"] as string,
     alert: "forum_activity",
   });

@@ -1,5 +1,5 @@
 import { setImmediate as otherWork } from "node:timers/promises";
-import { botName } from "#lib/bots/bot-seeds.ts";
+import { systemBotName } from "#lib/bots/bot-seeds.ts";
 import { COORDINATOR_BOT } from "#lib/bots/coordination-agents.ts";
 import type { Summons } from "#lib/forum-agents/summons.ts";
 import { turnBriefing } from "#lib/forum-agents/turn-briefing.ts";
@@ -151,7 +151,7 @@ export class ForumTurns {
       summoner: summoning ? nameOf(summoning) : "someone",
       request: word ? `${request.trim()}\n\n${person} has written since, which comes first:\n\n${word.body}` : request,
       depth,
-      specialists: FORUM_AGENT_SLUGS.map((slug) => ({ slug, name: botName(slug) })),
+      specialists: FORUM_AGENT_SLUGS.map((slug) => ({ slug, name: nameOfBot(slug) })),
       posts: posts.slice(-TURN_POST_WINDOW).map((post) => ({
         author: nameOf(post),
         isBot: post.author.botSlug !== null,
@@ -210,7 +210,7 @@ export class ForumTurns {
     const { forumMentions } = this.#options.controller;
     // A name in it would summon somebody.
     const told = cutText(reason || detail, 1_000).replaceAll("@", "@\u2060");
-    const body = `**${botName(targetBotSlug)} gave no answer.** ${told}\n\nMention the specialist again to ask once more.`;
+    const body = `**${nameOfBot(targetBotSlug)} gave no answer.** ${told}\n\nMention the specialist again to ask once more.`;
     const isTold = this.#reply(topicId, body, () => forumMentions.settle(id, status, detail));
     if (!isTold) forumMentions.settle(id, status, detail);
   }
@@ -241,4 +241,8 @@ export class ForumTurns {
 function salvagedReplyBody(finalMessage: string): string | null {
   const message = finalMessage.trim();
   return message.length < MIN_SALVAGE_CHARS ? null : `${cutText(message, MOST_SALVAGED)}\n\n---\n\n${SALVAGED_NOTE}`;
+}
+
+function nameOfBot(slug: string): string {
+  return systemBotName(slug) ?? slug;
 }

@@ -1,5 +1,5 @@
 import type { LocalForumAuthor } from "#ipc/forum.ts";
-import { botName } from "#lib/bots/bot-seeds.ts";
+import { systemBotName } from "#lib/bots/bot-seeds.ts";
 import type { ForumAuthor } from "#lib/forum/author.ts";
 
 /** The values of a row's user and bot columns. */
@@ -12,7 +12,7 @@ export function authorRecord(userId: string | null, botSlug: string | null): Loc
   return {
     userId,
     botSlug,
-    name: botSlug && botName(botSlug),
+    name: botSlug && (systemBotName(botSlug) ?? botSlug),
     avatarUrl: null,
     title: null,
   };

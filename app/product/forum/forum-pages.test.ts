@@ -98,6 +98,22 @@ describeWith("Chromium", "the forum's pages", () => {
     expect(await page.evaluate(() => Object.keys(localStorage).filter((key) => key.includes("forum")))).toEqual([]);
   });
 
+  test("a specialist at work can be stopped", async () => {
+    const asked = { kind: "bot", userId: null, askedByBotSlug: null, createdAt: at } as const;
+    const working = { ...asked, id: idOf(30), botSlug: "writer", working: true, runId: idOf(31) };
+    topic = { ...topic, waitingOn: [working, { ...asked, id: idOf(32), botSlug: "designer", working: false }] };
+    bridge.answers["runs.cancel"] = () => {
+      topic = { ...topic, waitingOn: [] };
+      return { ok: true };
+    };
+    await open(`/forum/${topicId}`);
+    await page.getByText("Writer is working…").waitFor();
+    expect(await page.getByRole("button", { name: "Stop" }).count()).toBe(1);
+    await page.getByRole("button", { name: "Stop Writer" }).click();
+    await page.getByText("Writer is working…").waitFor({ state: "detached" });
+    expect(bridge.requests("runs.cancel")).toEqual([{ runId: idOf(31) }]);
+  });
+
   test("an address leads to its post also in a long topic, and what comes later is announced", async () => {
     const many = Array.from({ length: 300 }, (_, index) => post(100 + index, `Reply ${index}\n\n`.repeat(9), writer));
     topic = { ...topic, posts: [...topic.posts, ...many] };

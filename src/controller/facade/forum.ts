@@ -93,7 +93,7 @@ export class ForumFacade {
       .forTopic(topicId)
       .filter(({ status }) => status === "pending" || status === "running")
       .slice(0, MOST_WAITING_ON)
-      .map(({ id, targetBotSlug, status, mentionedByBotSlug, createdAt }) => ({
+      .map(({ id, targetBotSlug, status, mentionedByBotSlug, createdAt, runId }) => ({
         id,
         kind: "bot",
         botSlug: targetBotSlug,
@@ -101,6 +101,7 @@ export class ForumFacade {
         working: status === "running",
         askedByBotSlug: mentionedByBotSlug,
         createdAt,
+        ...(runId && { runId }),
       }));
   }
 

@@ -88,7 +88,7 @@ test("a specialist's turn begins once, in a thread that no list shows", async ()
   expect(rows()).toEqual([{ id: started!.runId, bot: "writer" }]);
   expect(controller.threads.list()).toEqual([]);
   expect(await ask("forum.get", "getForumTopic", { topicId })).toMatchObject({
-    waitingOn: [{ botSlug: "writer", working: true }],
+    waitingOn: [{ botSlug: "writer", working: true, runId: started!.runId }],
   });
 });
 

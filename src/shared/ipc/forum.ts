@@ -91,6 +91,8 @@ export const localForumWaitingOnSchema = z.strictObject({
   working: z.boolean(),
   askedByBotSlug: botSlug.nullable(),
   createdAt: time,
+  /** The run in which it answers, by which it can be stopped. */
+  runId: uuidSchema.optional(),
 });
 export type LocalForumWaitingOn = z.infer<typeof localForumWaitingOnSchema>;
 

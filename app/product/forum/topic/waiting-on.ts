@@ -6,6 +6,8 @@ export type WaitingOn = {
   userId: string | null;
   /** The answer is being worked on. */
   working: boolean;
+  /** The run that works on it. */
+  runId?: string | undefined;
 };
 
 /** The entries of one kind, each bot and person once: by what says most of them, an answer under way before a summons. */

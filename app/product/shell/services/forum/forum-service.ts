@@ -89,6 +89,8 @@ export function createForumService({ bridge, router, identity }: ForumServiceOpt
     createTopic: async (request: OperationRequest<"forum.createTopic">) =>
       call("forum.createTopic", withinLimit(request)),
     reply: async (request: OperationRequest<"forum.reply">) => call("forum.reply", withinLimit(request)),
+    /** Stops a specialist at work. */
+    stopAnswer: (runId: string) => change(call("runs.cancel", { runId })),
     editPost: async (request: OperationRequest<"forum.editPost">) =>
       change(call("forum.editPost", withinLimit(request))),
     toggleReaction: (request: OperationRequest<"forum.toggleReaction">) =>

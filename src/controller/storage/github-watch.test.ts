@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { temporaryRuns } from "#test/runs.ts";
+import { AWAITS_FOLDER } from "../workspace/folders/folder-grants.ts";
 import { Delivery } from "./delivery/delivery.ts";
 import { GithubWatchStore } from "./github-watch.ts";
 import { Workspaces } from "./workspaces.ts";
@@ -50,6 +51,10 @@ test("open pull requests are watched with what was handled of each, but not thos
   ]);
   sqlite.exec("UPDATE thread_prs SET status = 'merged' WHERE pr_number = 2");
   expect(store.watched()).toHaveLength(1);
+  // What is written there now would count as handled, though no run could start.
+  sqlite.exec(`INSERT INTO folder_grants (id, project_id, host_path, device, inode, kind, revision, granted_at)
+    VALUES ('g', 'p', '/shop', '${AWAITS_FOLDER}', '', 'git', 1, '')`);
+  expect(store.watched()).toEqual([]);
 });
 
 test("knows what was posted in the person's name, and when the thread's runs worked", async () => {

@@ -1,5 +1,6 @@
 import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
+import { PROJECTS_WITHOUT_FOLDER } from "./projects.ts";
 
 /** A pull request as GitHub names it: the repository as "owner/name", and the number there. */
 export type PullRequestKey = { repoFullName: string; number: number };
@@ -61,7 +62,7 @@ export class GithubWatchStore {
          JOIN threads ON threads.id = pr.thread_id AND threads.archived_at IS NULL
          LEFT JOIN github_pr_watch AS watch ON watch.thread_id = pr.thread_id AND watch.repo_dir = pr.repo_dir
            AND watch.repo_full_name = pr.repo_full_name AND watch.pr_number = pr.pr_number
-         WHERE pr.status = 'open' ORDER BY pr.created_at, pr.rowid`,
+         WHERE pr.status = 'open' AND threads.project_id NOT IN (${PROJECTS_WITHOUT_FOLDER}) ORDER BY pr.created_at, pr.rowid`,
       )
       .all()
       .map((row) => {

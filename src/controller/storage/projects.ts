@@ -7,12 +7,15 @@ import { freeSlugCandidates, slugifyName } from "#shared/product/slugs.ts";
 import { Refusal } from "#shared/refusal.ts";
 import { foldedName } from "../base/folded-name.ts";
 import type { FolderGrant, FolderIdentity, FolderState } from "../workspace/folders/folder-grants.ts";
-import { assertFolderGranted, folderState } from "../workspace/folders/folder-grants.ts";
+import { AWAITS_FOLDER, assertFolderGranted, folderState } from "../workspace/folders/folder-grants.ts";
 import type { SourceRoot } from "../workspace/git/git.ts";
 import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
 import { IS_LIVE } from "./runs/run-kinds.ts";
 import { Settings } from "./settings.ts";
+
+/** The ids of restored projects whose folder is not known yet. Whatever would start there by itself waits, or it is lost. */
+export const PROJECTS_WITHOUT_FOLDER = `SELECT project_id FROM folder_grants WHERE device = '${AWAITS_FOLDER}'`;
 
 export class ProjectRefused extends Refusal {}
 

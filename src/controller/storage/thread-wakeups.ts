@@ -2,9 +2,9 @@ import { randomUUID } from "node:crypto";
 import type { SQLInputValue } from "node:sqlite";
 import { WakeupRefused } from "#lib/thread-wakeups/refused.ts";
 import type { Wakeup, WakeupPlan, WakeupState } from "#lib/thread-wakeups/wakeup.ts";
-import { AWAITS_FOLDER } from "../workspace/folders/folder-grants.ts";
 import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
+import { PROJECTS_WITHOUT_FOLDER } from "./projects.ts";
 import { IS_MAIN_RUN } from "./runs/run-kinds.ts";
 
 const THREAD_SCHEDULE_LIMIT = 5;
@@ -15,10 +15,8 @@ const COLUMNS = `
   recurrence_json AS recurrence, max_occurrences AS maxOccurrences, occurrences, expires_at AS expiresAt, state,
   ended_reason AS endedReason, last_fired_at AS lastFiredAt, last_run_id AS lastRunId, created_at AS createdAt`;
 
-/** What may fire at its time. In a restored project nothing could run yet, and a wake-up would be lost. */
-const CAN_FIRE = `state = 'pending' AND NOT EXISTS (
-  SELECT 1 FROM threads JOIN folder_grants USING (project_id)
-  WHERE threads.id = thread_id AND device = '${AWAITS_FOLDER}')`;
+const CAN_FIRE = `state = 'pending'
+  AND thread_id NOT IN (SELECT id FROM threads WHERE project_id IN (${PROJECTS_WITHOUT_FOLDER}))`;
 
 type FireClaim = {
   runId: string;

@@ -7,7 +7,7 @@ test("the tools are those that this application has, without empty groups", () =
   expect(menus.tools.map(({ label, items }) => [label, ...labels(items)])).toEqual([
     ["Create & find", "Artifacts", "Knowledge", "Todos"],
     ["Collaborate", "Forum"],
-    ["Tools", "Automations", "Skills"],
+    ["Tools", "Saved prompts", "Skills"],
   ]);
   expect(labels(menus.shortcuts)).toEqual(["Tarn", "Projects"]);
 });
@@ -23,7 +23,7 @@ test("the palette leads to every page once", () => {
     "Knowledge",
     "Todos",
     "Forum",
-    "Automations",
+    "Saved prompts",
     "Skills",
     "Settings",
     "Templates",

@@ -1,4 +1,5 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { PreviewBrowserClientResult } from "#shared/preview-browser.ts";
 import { ThreadPreview } from "../host/thread-preview.ts";
 import { AgentBrowser } from "./agent-browser.ts";
 
@@ -106,6 +107,42 @@ test("an agent goes on in the page that a click leads to, however long its serve
   await vi.waitFor(() => expect(calls("runs.previewBrowserResult")).toHaveLength(1));
   leave();
   expect(heard).toEqual(["click first", "type next"]);
+});
+
+test.each([
+  ["that its browser cannot show is not waited for", false, false],
+  ["whose server takes its time is waited for, also when the one before has only just loaded", true, true],
+])("after a click a page %s", async (_, answers, isReached) => {
+  vi.stubGlobal("window", new EventTarget());
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { preview, take, calls } = browser();
+  const origin = "https://shop.localhost";
+  preview.open({ envId: "shop", envBaseUrl: origin, allowedOrigins: [origin] });
+  const tell = (data: object) =>
+    window.dispatchEvent(Object.assign(new Event("message"), { data, origin, source: contentWindow }));
+  let isThere = true;
+  const contentWindow = {
+    postMessage({ commandId, args }: { commandId?: string; args?: { step?: { kind: string } } }) {
+      if (!commandId || !isThere) return;
+      tell({ type: "tarn:browser-result", commandId, success: true, data: {} });
+      if (args?.step?.kind !== "click") return;
+      tell({ type: "tarn:loading", loading: true });
+      isThere = answers;
+      frame.dispatchEvent(new Event("load"));
+      if (answers) setTimeout(() => tell({ type: "tarn:bridge-ready", version: 1 }), 8_000);
+    },
+  };
+  const frame = Object.assign(new EventTarget(), { contentWindow });
+  const leave = preview.main.attach(frame as never);
+  tell({ type: "tarn:bridge-ready", version: 1 });
+  take({ steps: [{ kind: "click", selector: "a" }] });
+  await vi.advanceTimersByTimeAsync(isReached ? 9_000 : 6_000);
+  leave();
+  const [step] = (calls("runs.previewBrowserResult")[0]![1] as { result: PreviewBrowserClientResult }).result.steps;
+  expect(step).toMatchObject(
+    isReached ? { ok: true } : { ok: false, error: expect.stringContaining("does not answer") },
+  );
 });
 
 test("a window leaves alone what is meant for another one, or comes too late", () => {

@@ -78,7 +78,8 @@ export class TabClient implements PreviewClient {
     const { awaitedSince } = this.#tab.state;
     const timeout = awaitedSince === null ? 0 : awaitedSince + NEXT_PAGE_MS - Date.now();
     if (timeout > 0) {
-      const hasCome = until(() => this.#tab.state.awaitedSince).toBe(null, { timeout });
+      const { state } = this.#tab;
+      const hasCome = until(() => state.awaitedSince === null || state.isMute).toBe(true, { timeout });
       await unlessAborted(hasCome, this.#signal, () => this.#signal.throwIfAborted());
       await this.#waitForQuiet(REACTION_MS);
     }
@@ -154,9 +155,16 @@ export class TabClient implements PreviewClient {
   }
 
   async #ready(): Promise<void> {
-    const isReady = until(() => this.#tab.state.bridgeReady).toBe(true, { timeout: READY_MS });
+    const { state } = this.#tab;
+    const isKnown = until(() => state.bridgeReady || state.isMute).toBe(true, { timeout: READY_MS });
     const stopped = () => this.#signal.throwIfAborted();
-    if (await unlessAborted(isReady, this.#signal, stopped)) return;
+    const hasAnswer = await unlessAborted(isKnown, this.#signal, stopped);
+    if (state.isMute) {
+      throw new Error(
+        "What the preview shows now does not answer: the browser could not load the page, or it is a file. Look at the app’s logs, or go to another page.",
+      );
+    }
+    if (hasAnswer) return;
     throw new Error("The page does not answer. Its app may be down: look at its logs, and start it again if need be.");
   }
 }

@@ -55,6 +55,8 @@ const NOTHING_SHOWN = {
   awaitedSince: null as number | null,
   /** The script in the page can be asked. */
   bridgeReady: false,
+  /** What came last has no script of ours: it is a file, or the browser's own page for what it cannot reach. */
+  isMute: false,
   pageErrors: [] as readonly PageError[],
   consoleEntries: [] as readonly ConsoleEntry[],
   networkEntries: [] as readonly NetworkEntry[],
@@ -102,6 +104,8 @@ type PreviewTabOptions = {
 
 const INIT_MS = 100;
 const RETRY_MS = [1_000, 2_000, 5_000];
+/** A page that has loaded may be busy for a while before it answers. */
+const MUTE_MS = 5_000;
 const AREA_MS = 120_000;
 const PICTURE_MS = 30_000;
 
@@ -120,6 +124,8 @@ export class PreviewTab {
   #frame: HTMLIFrameElement | null = null;
   /** A page has been in the frame. What it leads to may be a document without our script, such as a PDF file. */
   #hasCome = false;
+  /** The page has said something since it was last waited for. */
+  #isHeard = false;
   #background = false;
   /** The person was asked to point at something. */
   #maySelect = false;
@@ -272,8 +278,12 @@ export class PreviewTab {
     let retry: ReturnType<typeof setTimeout> | undefined;
     const onLoad = () => {
       this.state.loading = false;
+      clearTimeout(retry);
       // The browser's own page for what it cannot reach ends loading as well. The app's address may only just have begun.
-      if (this.#hasCome || !this.source.startsWith("https:") || retries.length === 0) return;
+      if (this.#hasCome || !this.source.startsWith("https:") || retries.length === 0) {
+        if (this.state.awaitedSince !== null) retry = this.#awaitWord();
+        return;
+      }
       retry = setTimeout(() => {
         if (!this.#hasCome) frame.src = this.source;
       }, retries.shift());
@@ -296,6 +306,19 @@ export class PreviewTab {
       this.state.bridgeReady = false;
       this.#endWork();
     };
+  }
+
+  /** Finds out whether a document that has loaded can be asked anything. */
+  #awaitWord(): ReturnType<typeof setTimeout> {
+    this.#isHeard = false;
+    // The page before may have loaded only now, while its server still works on the next one. It answers.
+    const step = { kind: "wait", for: "quiet", ms: 1 };
+    this.executeCommand("browser_agent_step", { step }, MUTE_MS).catch(() => {});
+    return setTimeout(() => {
+      if (this.#isHeard) return;
+      this.state.isMute = true;
+      this.#endWork();
+    }, MUTE_MS);
   }
 
   /** Lets the person point at elements of the page, or ends that. */
@@ -361,6 +384,7 @@ export class PreviewTab {
       loading: true,
       awaitedSince: Date.now(),
       bridgeReady: false,
+      isMute: false,
       pickedSelection: null,
       pickerActive: false,
       pickerSelectionCount: 0,
@@ -374,7 +398,10 @@ export class PreviewTab {
     if (!state.origin || source === null || source !== this.#frame?.contentWindow) return;
     if (!state.allowedOrigins.includes(origin)) return;
     const message = previewMessageSchema.safeParse(data);
-    if (message.success) this.#take(message.data, origin);
+    if (!message.success) return;
+    this.#isHeard = true;
+    state.isMute = false;
+    this.#take(message.data, origin);
   }
 
   #take(message: PreviewMessage, origin: string): void {

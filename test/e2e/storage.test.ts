@@ -98,6 +98,7 @@ describeWith(["Chromium", "a Docker engine"], "the disk", () => {
     const pages = () => browser.contexts().flatMap((context) => context.pages());
     await expect.poll(pages).toHaveLength(1);
     const [next] = pages();
+    await next!.locator("#app > *").first().waitFor();
     await next!.evaluate(`location.assign("#/settings/storage")`);
     await next!.getByRole("region", { name: "Not now" }).getByText("Sell shoes").waitFor();
     expect(await next!.getByText("Sell hats").count()).toBe(0);

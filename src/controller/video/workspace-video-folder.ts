@@ -6,6 +6,7 @@ import type { VideoFolder } from "#lib/video-kit/video-folder.ts";
 import type { Workplace } from "../artifacts/artifact-tools.ts";
 
 const VIDEOS = ".tarn/video";
+const DRAFT = ".take-";
 
 /** Opens a video's folder where an agent works, which may change it meanwhile. */
 export function openVideoFolder({ root, cwd }: Workplace, name: string): VideoFolder & { names(): string[] } {
@@ -18,14 +19,16 @@ export function openVideoFolder({ root, cwd }: Workplace, name: string): VideoFo
     path: `${cwd}/${folder}`,
     names: () => inFolder(() => readdirSync(".")),
     replace(files, stale) {
-      const draft = `.take-${randomUUID()}`;
+      const draft = DRAFT + randomUUID();
       try {
         for (const { path, bytes } of files) {
           const write = () => writeFileSync(basename(path), bytes, { flag: "wx" });
           inPinnedFolder(root, join(folder, draft, dirname(path)), write, { create: true });
         }
         inFolder(() => {
-          const old = readdirSync(".").filter((entry) => stale?.test(entry));
+          // Another draft is left from a process that was ended.
+          const isOld = (entry: string) => stale?.test(entry) || (entry.startsWith(DRAFT) && entry !== draft);
+          const old = readdirSync(".").filter(isOld);
           const fresh = readdirSync(draft);
           for (const entry of new Set([...old, ...fresh])) rmSync(entry, { recursive: true, force: true });
           for (const entry of fresh) renameSync(join(draft, entry), entry);

@@ -1,5 +1,6 @@
 import type { LocalForumAuthor } from "#ipc/forum.ts";
 import type { Tone } from "#kit/tones.ts";
+import { COORDINATOR_BOT } from "#lib/bots/coordination-agents.ts";
 import type { ForumTopicState, ForumTopicType } from "#shared/forum/vocab.ts";
 import type { ForumWorkStatus } from "#shared/forum/work-status.ts";
 
@@ -48,8 +49,11 @@ export const topicStates: Record<ForumTopicState, string> = {
   closed: "Closed",
 };
 
+/** The application's own agent, and what reports to it, go by the names that the window has for them. */
+const OWN_AGENTS: Readonly<Record<string, string>> = { [COORDINATOR_BOT]: "Tarn", tarnwick: "Tarnwick" };
+
 export const authorName = ({ userId, name, botSlug }: LocalForumAuthor): string =>
-  userId ? "You" : (name ?? botSlug ?? "Agent");
+  userId ? "You" : (OWN_AGENTS[botSlug ?? ""] ?? name ?? botSlug ?? "Agent");
 
 export const repliesText = (count: number): string =>
   count === 0 ? "No replies" : `${count} ${count === 1 ? "reply" : "replies"}`;

@@ -25,13 +25,14 @@ export function openVideoFolder({ root, cwd }: Workplace, name: string): VideoFo
           const write = () => writeFileSync(basename(path), bytes, { flag: "wx" });
           inPinnedFolder(root, join(folder, draft, dirname(path)), write, { create: true });
         }
-        inFolder(() => {
+        // By its path, the draft may have become a link, and what is moved out of it something of the person's.
+        inPinnedFolder(root, join(folder, draft), () => {
           // Another draft is left from a process that was ended.
           const isOld = (entry: string) => stale?.test(entry) || (entry.startsWith(DRAFT) && entry !== draft);
-          const old = readdirSync(".").filter(isOld);
-          const fresh = readdirSync(draft);
-          for (const entry of new Set([...old, ...fresh])) rmSync(entry, { recursive: true, force: true });
-          for (const entry of fresh) renameSync(join(draft, entry), entry);
+          const old = readdirSync("..").filter(isOld);
+          const fresh = readdirSync(".");
+          for (const entry of new Set([...old, ...fresh])) rmSync(join("..", entry), { recursive: true, force: true });
+          for (const entry of fresh) renameSync(entry, join("..", entry));
         });
       } finally {
         inFolder(() => rmSync(draft, { recursive: true, force: true }));

@@ -14,7 +14,9 @@ import type { Run } from "../storage/runs/run.ts";
 import { ActivityHub } from "../streams/activity-hub.ts";
 import { createSqliteRunBus } from "../streams/run-bus.ts";
 import { LocalWorkQueue } from "./coordinator/work-queue.ts";
+import type { GoalStageOptions } from "./goal-stage.ts";
 import { LocalGoalStage } from "./goal-stage.ts";
+import type { StageEngine } from "./stage-engine.ts";
 
 const judges = (verdict: string, strategy = "source-verifiable"): EngineStep[] => [
   { done: `STRATEGY: ${strategy}\nVERDICT: ${verdict}\n\nLooked at it.` },
@@ -58,13 +60,19 @@ async function goalThread({ verifiers = [proves], place = "directory", ...option
   const bus = createSqliteRunBus(database);
   const [alert, kick, log, released] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()];
   const workQueue = new LocalWorkQueue();
-  const stages = stageEngineFor({ database, runs, bus, engine, log, workQueue });
-  const payload = vi.spyOn(stages, "payload").mockImplementation((_, { engineId, input }) => {
+  const payload = vi.fn<StageEngine["payload"]>((_, { engineId, input }) => {
     const [, ordinal] = /Criterion (\d+) of/.exec(input.prompt)!;
     return { engineId, steps: verifiers[Number(ordinal) - 1] } as never;
   });
   const folder = { place: "directory", path: root, cwd: root, shellAccess: "workspace" } as const;
-  const stage = new LocalGoalStage({
+  const begin = () => {
+    const stages = stageEngineFor({ database, runs, bus, engine, log, workQueue });
+    vi.spyOn(stages, "payload").mockImplementation(payload);
+    const stage = new LocalGoalStage({ ...services, stages });
+    onTestFinished(() => stage.close());
+    return stage;
+  };
+  const services: Omit<GoalStageOptions, "stages"> = {
     controller,
     database,
     runs,
@@ -74,7 +82,6 @@ async function goalThread({ verifiers = [proves], place = "directory", ...option
     kick,
     released,
     alert,
-    stages,
     workQueue,
     background: { track() {} },
     activity: new ActivityHub(),
@@ -94,14 +101,15 @@ async function goalThread({ verifiers = [proves], place = "directory", ...option
     },
     assertEngine() {},
     finalMessage: () => report,
-  });
-  onTestFinished(() => stage.close());
+  };
+  const stage = begin();
   const next = () => runs.listForThread(threadId).find(({ status }) => status === "queued" || status === "preparing");
   const verifierRuns = () => runs.listAllForThread(threadId).filter(({ botSlug }) => botSlug === "goal_verifier");
   return {
     controller,
     threadId,
     copy,
+    begin,
     stage,
     alert,
     kick,
@@ -316,10 +324,10 @@ test("a check ends at once also while Docker keeps it waiting", async () => {
   expect(verifierRuns()).toMatchObject([{ status: "cancelled" }]);
 });
 
-test("a check that a crash or a quit cuts off ends, so that the thread goes on", async () => {
-  const { atWork, controller, endTurn, goal, kick, next, stage, threadId, verifierRuns } = await goalThread({
-    verifiers: [hangs],
-  });
+test("a check that a crash or a quit cuts off ends, and begins anew", async () => {
+  const verifiers = [hangs];
+  const { atWork, begin, checked, controller, endTurn, goal, kick, next, stage, threadId, verifierRuns } =
+    await goalThread({ verifiers });
   const cutOff = { status: "error", errorMessage: "Tarnwick closed before this criterion was checked." };
   const task = { id: randomUUID(), prompt: "Verify", engineId: "codex:gpt", model: "gpt", botSlug: "goal_verifier" };
   controller.runs.insertStage({ ...task, threadId, parentRunId: next()!.id, status: "preparing" });
@@ -330,4 +338,11 @@ test("a check that a crash or a quit cuts off ends, so that the thread goes on",
   await stage.close();
   expect(verifierRuns()).toMatchObject([cutOff, cutOff]);
   expect(goal().state).toBe("pursuing");
+
+  verifiers[0] = proves;
+  await begin().recover();
+  await checked(2);
+  expect(goal()).toMatchObject({ state: "achieved", turnsUsed: 1 });
+  await begin().recover();
+  expect(verifierRuns()).toHaveLength(3);
 });

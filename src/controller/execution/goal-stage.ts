@@ -7,6 +7,7 @@ import { hasEnded } from "#shared/product/run-status.ts";
 import { inTime } from "#shared/waiting.ts";
 import type { BackgroundWork } from "../base/background-work.ts";
 import type { Controller } from "../facade/controller.ts";
+import { BegunChecks } from "../storage/goals/begun-checks.ts";
 import type { Goal, GoalState, WholeGoal } from "../storage/goals/goal.ts";
 import type { Run } from "../storage/runs/run.ts";
 import type { ThreadPlaces } from "../workspace/folders/places.ts";
@@ -50,12 +51,14 @@ export class LocalGoalStage {
   readonly #options: GoalStageOptions;
   readonly #work: GoalWork;
   readonly #verifiers: GoalVerifiers;
+  readonly #begun: BegunChecks;
   /** By thread. */
   readonly #checks = new Map<string, GoalCheck & { ended: Promise<void> }>();
 
   constructor(options: GoalStageOptions) {
     const { controller, log, places } = options;
     this.#options = options;
+    this.#begun = new BegunChecks(options.database);
     this.#work = new GoalWork({ files: controller.files, places, log });
     this.#verifiers = new GoalVerifiers({ ...options, goals: controller.goals, work: this.#work });
   }
@@ -88,15 +91,21 @@ export class LocalGoalStage {
     this.#checks.get(threadId)?.stop.abort();
   }
 
-  /** Ends what the last controller left, for which the thread's next run waits. */
+  /** Ends what the last controller left, for which the thread's next run waits, and begins the checks anew that it cut off. */
   async recover(): Promise<void> {
-    const { kick, stages } = this.#options;
+    const { controller, kick, runs, stages } = this.#options;
     await Promise.all(
       this.#left().map(async (run) => {
         await stages.endInterrupted(run, INTERRUPTED);
         kick(run.threadId);
       }),
     );
+    for (const turnId of this.#begun.take()) {
+      const turn = runs.find(turnId);
+      // What the person has sent meanwhile goes first, and is followed by a check of its own.
+      if (turn && !this.#hasNext(turn.threadId) && !controller.threads.get(turn.threadId).archivedAt)
+        this.afterRun(turnId);
+    }
   }
 
   /** Stops every check, and waits a while for their ends. */
@@ -160,9 +169,11 @@ export class LocalGoalStage {
   /** Never fails. */
   async #drive(check: GoalCheck): Promise<void> {
     const { activity, controller, log, released } = this.#options;
-    const { goal, turn } = check;
+    const { goal, stop, turn } = check;
     try {
+      this.#begun.add(goal.threadId, turn.id);
       await this.#check(check);
+      if (!controller.isClosing && stop.signal.reason !== INTERRUPTED) this.#begun.remove(goal.threadId);
     } catch (error) {
       log(`The goal check after run ${turn.id} failed.`, error);
     }

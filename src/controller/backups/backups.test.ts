@@ -1,7 +1,19 @@
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import { watch } from "node:fs";
-import { chmod, link, mkdir, readdir, readFile, readlink, rm, stat, symlink, writeFile } from "node:fs/promises";
+import {
+  appendFile,
+  chmod,
+  link,
+  mkdir,
+  readdir,
+  readFile,
+  readlink,
+  rm,
+  stat,
+  symlink,
+  writeFile,
+} from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { endGroup } from "#test/end-group.ts";
@@ -16,6 +28,7 @@ import { Database } from "../storage/database.ts";
 import { WikiRepositories } from "../wiki/wiki-repositories.ts";
 import { exportBackup } from "./export-backup.ts";
 import type { Entry, Manifest } from "./manifest.ts";
+import { MAX_ENTRIES } from "./manifest.ts";
 import { removeLeftRestores, restoreBackup } from "./restore-backup.ts";
 import { validateBackup } from "./validate-backup.ts";
 
@@ -270,6 +283,15 @@ test("a backup's wiki goes on, but nothing in it is started", async () => {
   const next = await save(other, head);
   expect(await runGit(join(other, `wiki/${spaceId}.git`), "ls-tree", "--name-only", next)).toBe("1.md\n2.md\n");
   await expect(stat(proof)).rejects.toThrow("no such file");
+});
+
+test("a backup with hundreds of thousands of files can be read again", async () => {
+  const { path } = await backupOf(await closedData());
+  const { entries } = await validateBackup(path);
+  const entry = file(`${THREAD}/node_modules/@scope/package/dist/esm/some-module.js`);
+  const bytes = JSON.stringify([entry], null, 2).length * MAX_ENTRIES;
+  await appendFile(join(path, "manifest.json"), Buffer.alloc(bytes, " "));
+  expect((await validateBackup(path)).entries).toEqual(entries);
 });
 
 test("what a killed backup left goes with the next one", async () => {

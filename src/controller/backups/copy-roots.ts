@@ -5,7 +5,7 @@ import { isTarnScaffoldPath } from "#shared/workspace/reserved-paths.ts";
 import { isClosed, isMissing, lstatIfPresent, mapConcurrent, READ_ORDINARY } from "../base/paths.ts";
 import { AT_ONCE, copyRegular, FileChanged, ordinaryDirectory, syncDirectories } from "./files.ts";
 import { isFinderFile } from "./inventory.ts";
-import { checkLink, checkPath, MAX_BYTES, MAX_ENTRIES, ROOTS, Unfit } from "./manifest.ts";
+import { checkLink, checkPath, MAX_BYTES, MAX_ENTRIES, ROOTS, TOO_MUCH, Unfit } from "./manifest.ts";
 
 /** How often a file is read anew that somebody is writing. */
 const TRIES = 3;
@@ -136,8 +136,7 @@ export class RootsCopy {
 
   #count(bytes: number): void {
     this.#bytes += bytes;
-    if (this.#seen.size > MAX_ENTRIES || this.#bytes > MAX_BYTES)
-      throw new Error("The backup exceeds its entry or size limit.");
+    if (this.#seen.size > MAX_ENTRIES || this.#bytes > MAX_BYTES) throw new Error(TOO_MUCH);
   }
 }
 

@@ -8,7 +8,7 @@ import { RootsCopy } from "./copy-roots.ts";
 import { ordinaryDirectory } from "./files.ts";
 import { inventory } from "./inventory.ts";
 import type { Manifest } from "./manifest.ts";
-import { BACKUP_EXCLUSIONS, DATABASE, MANIFEST } from "./manifest.ts";
+import { BACKUP_EXCLUSIONS, DATABASE, MANIFEST, MAX_MANIFEST_BYTES, TOO_MUCH } from "./manifest.ts";
 
 const PARTIAL = /^\.tarn-backup-.+\.partial$/;
 
@@ -53,7 +53,10 @@ export async function exportBackup(options: ExportOptions): Promise<MaintenanceR
       entries,
       excluded: BACKUP_EXCLUSIONS,
     };
-    await durableWrite(join(staging, MANIFEST), JSON.stringify(manifest, null, 2));
+    const text = Buffer.from(JSON.stringify(manifest, null, 2));
+    // Nobody could restore it.
+    if (text.length > MAX_MANIFEST_BYTES) throw new Error(TOO_MUCH);
+    await durableWrite(join(staging, MANIFEST), text);
     await syncDirectory(staging);
     const path = join(destination, `Tarn-Local-${id}`);
     await rename(staging, path);

@@ -16,6 +16,10 @@ export const BACKUP_EXCLUSIONS = [
 export const MAX_ENTRIES = 500_000;
 export const MAX_BYTES = 100 * 1024 ** 3;
 export const MAX_FILE_BYTES = 16 * 1024 ** 3;
+/** Enough for as many entries as there may be, which take some 300 bytes each. */
+export const MAX_MANIFEST_BYTES = 256 * 1024 ** 2;
+export const TOO_MUCH =
+  "The backup exceeds its entry or size limit. Archive threads and reclaim their copies in Settings → Storage, then try again.";
 const MAX_PATH = 4_096;
 
 const path = z.string().max(MAX_PATH);

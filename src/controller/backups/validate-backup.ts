@@ -5,9 +5,7 @@ import { lstatIfPresent } from "../base/paths.ts";
 import { BackupDamaged, ordinaryDirectory, ordinaryFile } from "./files.ts";
 import { inventory } from "./inventory.ts";
 import type { Entry, Manifest } from "./manifest.ts";
-import { checkLink, checkPath, DATABASE, MANIFEST, MAX_BYTES, manifestSchema } from "./manifest.ts";
-
-const MAX_MANIFEST_BYTES = 64 * 1024 ** 2;
+import { checkLink, checkPath, DATABASE, MANIFEST, MAX_BYTES, MAX_MANIFEST_BYTES, manifestSchema } from "./manifest.ts";
 
 /** Reads the whole backup, and fails unless it holds exactly what its manifest says. */
 export async function validateBackup(folder: string): Promise<Manifest> {

@@ -12,6 +12,10 @@ export type ResolvedLink =
   | { href: string; to?: never; target: "_blank"; rel: "noopener noreferrer" }
   | { href: string; to?: never; target?: never; rel?: never };
 
+/** A link as a text of the application holds it, to be pasted into a prompt, a post or a page. */
+export const markdownLink = (title: string, address: string): string =>
+  `[${title.replace(/[\\[\]]/g, "\\$&")}](${address})`;
+
 /** How a link in a rendered text behaves, or null when it stays plain text. */
 export function resolveMarkdownLink(text: string): ResolvedLink | null {
   const address = text.startsWith("/a/") ? `${LOCAL_APP_ORIGIN}${text}` : text;

@@ -37,7 +37,11 @@ export async function hasUnlimited({
   hasHooks,
 }: Pick<HookedCheckout, "git" | "repoRoot"> & { hasHooks: boolean }): Promise<boolean> {
   if (await writeLimit()) return false;
-  if (hasHooks) return true;
+  return hasHooks || (await hasOwnFilters(git, repoRoot));
+}
+
+/** Whether the repository names programs that change what its files hold. */
+export async function hasOwnFilters(git: GitWriter, repoRoot: string): Promise<boolean> {
   const filters = ["config", "--show-scope", "--name-only", "--get-regexp", String.raw`^(filter|merge)\..+\.`];
   return /^(?:local|worktree)\t/m.test((await git({ argv: filters, cwd: repoRoot })).stdout);
 }

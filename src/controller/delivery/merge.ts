@@ -7,6 +7,8 @@ import { pathsBetween } from "./changed-files.ts";
 import { fastForward } from "./fast-forward.ts";
 import { obstructedSentence, obstructions, operationInProgress, otherWorktree } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
+import { guardedWriter } from "./guarded-writer.ts";
+import { hasOwnFilters } from "./hook-limit.ts";
 import { deletedSentence } from "./thread-branches.ts";
 
 export type MergeRequest = {
@@ -19,6 +21,8 @@ export type MergeRequest = {
   baseBranch?: string | undefined;
   /** The branch that the person confirmed, for a merge that happens later by itself. */
   expectTarget?: string | undefined;
+  /** It happens later by itself, so that no program of the folder's runs: an agent may have changed it since. */
+  unasked?: boolean;
   /** The folder of ours in which a merge leaves a note while it writes, links resolved. */
   scratchRoot: string;
 };
@@ -129,10 +133,19 @@ export async function checkMerge(request: Omit<MergeRequest, "scratchRoot">): Pr
 }
 
 /** Moves the target forward to the thread's commits. */
-export async function mergeThreadBranch(request: MergeRequest): Promise<MergeOutcome> {
+export async function mergeThreadBranch(asked: MergeRequest): Promise<MergeOutcome> {
+  const git = asked.unasked ? guardedWriter(asked.git, asked.repoRoot) : asked.git;
+  const request = { ...asked, git };
   const check = await checkMerge(request);
   if (check.status !== "ready") return check;
-  return check.refOnly ? moveTarget(request, check) : moveFolder(request, check);
+  if (check.refOnly) return moveTarget(request, check);
+  if (asked.unasked && (await hasOwnFilters(asked.git, asked.repoRoot)))
+    return refused(
+      "failed",
+      check.target,
+      "Your repository’s own filters change what its files hold, and run only when you merge yourself.",
+    );
+  return moveFolder(request, check);
 }
 
 async function moveTarget(request: MergeRequest, first: MergeReady): Promise<MergeOutcome> {
@@ -153,9 +166,9 @@ async function moveTarget(request: MergeRequest, first: MergeReady): Promise<Mer
 }
 
 async function moveFolder(request: MergeRequest, { head: from, target }: MergeReady): Promise<MergeOutcome> {
-  const { branch, git, repoRoot, scratchRoot } = request;
+  const { branch, git, repoRoot, scratchRoot, unasked: isGuarded = false } = request;
   const to = branch.tip;
-  const failure = await fastForward({ git, repoRoot, scratchRoot, target, from, to, isGuarded: false });
+  const failure = await fastForward({ git, repoRoot, scratchRoot, target, from, to, isGuarded });
   if (!failure) return { status: "merged", target, sha: to };
   const { files, result } = failure;
   return refused(

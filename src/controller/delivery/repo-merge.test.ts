@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { readFile } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { mergeResultSchema } from "#ipc/delivery.ts";
 import { change, deliveredThread } from "#test/delivered-thread.ts";
+import { putFile } from "#test/thread-copy.ts";
 
 type Delivered = Awaited<ReturnType<typeof deliveredThread>>;
 
@@ -81,3 +82,25 @@ test("conflicts are resolved in the thread, and the merge that was asked for lan
   expect((await state())[0]).toMatchObject({ uncommitted: false, merge: { state: "merged" } });
   expect(log).toEqual(Array(2).fill(expect.stringContaining("did not finish cleanly")));
 });
+
+test.each([false, true])(
+  "programs that an agent adds to the repository do not run when a merge lands by itself (a filter: %s)",
+  async (hasFilter) => {
+    const thread = await behind({ "hats.txt": "straw\n" });
+    const { copy, delivery, git, root, state, threadId } = thread;
+    git("", "config", "core.hooksPath", "hooks");
+    if (hasFilter) git("", "config", "filter.shout.smudge", "tr a-z A-Z");
+    await delivery.merge(threadId, "");
+    const hook = { text: "#!/bin/sh\ntouch ran\n", mode: 0o755 };
+    for (const name of ["post-merge", "reference-transaction"]) await putFile(copy, `hooks/${name}`, hook);
+    await change(copy, { "hats.txt": "felt and straw\n", ".gitattributes": "*.txt filter=shout\n" });
+    endRun(thread, "done");
+    await delivery.afterRun(threadId);
+    expect(await readdir(root)).not.toContain("ran");
+    // Without the filter its files would not be what they should.
+    expect((await state())[0]!.merge.state).toBe(hasFilter ? "ready" : "merged");
+    await delivery.merge(threadId, "");
+    const hats = await readFile(join(root, "hats.txt"), "utf8");
+    expect(hats).toBe(hasFilter ? "FELT AND STRAW\n" : "felt and straw\n");
+  },
+);

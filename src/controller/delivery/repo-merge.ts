@@ -13,7 +13,7 @@ import type { Checkpoint } from "../workspace/records.ts";
 import type { BaseConflict, BaseUpdated, BaseUpdateRequest } from "./base-update.ts";
 import { updateFromBase } from "./base-update.ts";
 import { moveCheckpoint } from "./checkpoint-move.ts";
-import type { MergeOutcome } from "./merge.ts";
+import type { MergeOutcome, MergeRequest } from "./merge.ts";
 import { baseTarget, mergeThreadBranch } from "./merge.ts";
 import type { RepoDeliveryOptions } from "./repo-delivery.ts";
 import type { RepoContext } from "./repo-views.ts";
@@ -78,7 +78,7 @@ export class RepoMerge {
     let confirmed = expectTarget;
     const merged = await mergeWithRecovery<MergeOutcome, Updated>({
       merge: async (updated = start) => {
-        const outcome = await this.#land(threadId, context, updated, confirmed);
+        const outcome = await this.#land(threadId, context, updated, { expectTarget: confirmed, unasked });
         confirmed ??= outcome.target ?? undefined;
         return outcome;
       },
@@ -122,7 +122,7 @@ export class RepoMerge {
     threadId: string,
     context: RepoContext,
     { tip, checkpoint }: Updated,
-    expectTarget: string | undefined,
+    how: Pick<MergeRequest, "expectTarget" | "unasked">,
   ): Promise<MergeOutcome> {
     const { changed, controller, delivery, git, scratchRoot } = this.#options;
     const outcome = await mergeThreadBranch({
@@ -130,7 +130,7 @@ export class RepoMerge {
       repoRoot: context.root,
       branch: { name: delivery.branch(threadId)!.branchName, tip },
       baseBranch: checkpoint.baseBranch,
-      expectTarget,
+      ...how,
       scratchRoot: await scratchRoot(),
     });
     if (outcome.status === "refused") return outcome;

@@ -1,9 +1,10 @@
-import { lstat, readdir } from "node:fs/promises";
+import { readdirSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { z } from "zod";
 import type { EarlierData, StorageUsage, StorageWorkspace } from "#ipc/storage.ts";
 import { uuidSchema } from "#shared/ids.ts";
-import { isMissing, lstatIfPresent, safePath } from "../base/paths.ts";
+import { isClosed, isMissing, lookAt, lstatIfPresent, safePath } from "../base/paths.ts";
+import { TimeSlices } from "../base/time-slices.ts";
 import type { Database } from "./database.ts";
 import { earlierData } from "./earlier-data.ts";
 import { IS_LIVE } from "./runs/run-kinds.ts";
@@ -42,9 +43,11 @@ export async function storageUsage(
   const measured = new Map<string, number>();
   const copies: Omit<StorageWorkspace, "dockerBytes">[] = [];
   for (const { id } of ids) copies.push(await workspaceUsage(database, id as string, measured));
-  const warnings: string[] = [];
-  const bytes = await directoryBytes(database.dataDir, measured).catch(() => {
-    warnings.push("Some app files could not be measured. The total may be incomplete; refresh to retry.");
+  const warnings = new Set<string>();
+  const onClosed = () =>
+    warnings.add("Some app files could not be measured. The total may be incomplete; refresh to retry.");
+  const bytes = await directoryBytes(database.dataDir, { measured, onClosed }).catch(() => {
+    onClosed();
     return 0;
   });
   // It takes its time too.
@@ -58,7 +61,7 @@ export async function storageUsage(
   for (const { installationId, ...data } of await earlierData(database.dataDir))
     earlier.push({
       ...data,
-      bytes: await directoryBytes(data.path),
+      bytes: await directoryBytes(data.path, { onClosed }),
       dockerBytes: docker && installationId ? inDocker(installationId) : 0,
     });
   return {
@@ -67,7 +70,7 @@ export async function storageUsage(
     measuredAt,
     workspaces: copies.map((copy) => ({ ...copy, dockerBytes: own?.get(copy.id) ?? 0 })),
     earlier,
-    warnings,
+    warnings: Array.from(warnings),
   };
 }
 
@@ -151,27 +154,32 @@ export async function paths(database: Database, workspaceId: string): Promise<Wo
 }
 
 /**
- * The sizes of all ordinary files in a folder, links not followed. What is missing, or goes meanwhile, counts nothing.
- * Folders that are measured already are not walked again.
+ * The sizes of all ordinary files in a folder, links not followed. What is missing, or goes meanwhile, counts nothing, nor
+ * does what is closed, of which `onClosed` hears. Folders that are measured already are not walked again.
  */
-export async function directoryBytes(path: string, measured?: ReadonlyMap<string, number>): Promise<number> {
-  const known = measured?.get(path);
-  if (known !== undefined) return known;
+async function directoryBytes(
+  path: string,
+  { measured, onClosed }: { measured?: ReadonlyMap<string, number>; onClosed?: () => void } = {},
+): Promise<number> {
+  if (!lookAt(path)?.isDirectory()) return 0;
+  // The copies of many threads hold millions of files, and asking for each in turn takes ten times as long.
+  const slices = new TimeSlices();
+  const folders = [path];
   let bytes = 0;
-  try {
-    if (!(await lstat(path)).isDirectory()) return 0;
-    const entries = await readdir(path, { withFileTypes: true });
-    const files = entries.filter((entry) => entry.isFile());
-    for (const size of await Promise.all(files.map(({ name }) => fileBytes(join(path, name))))) bytes += size;
-    for (const { name } of entries.filter((entry) => entry.isDirectory()))
-      bytes += await directoryBytes(join(path, name), measured);
-    return bytes;
-  } catch (error) {
-    if (isMissing(error)) return bytes;
-    throw error;
+  for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
+    const known = measured?.get(folder);
+    bytes += known ?? 0;
+    if (known !== undefined) continue;
+    try {
+      for (const entry of readdirSync(folder, { withFileTypes: true })) {
+        if (entry.isDirectory()) folders.push(join(folder, entry.name));
+        else if (entry.isFile()) bytes += lookAt(join(folder, entry.name))?.size ?? 0;
+        await slices.pause();
+      }
+    } catch (error) {
+      if (isClosed(error)) onClosed?.();
+      else if (!isMissing(error)) throw error;
+    }
   }
-}
-
-async function fileBytes(path: string): Promise<number> {
-  return (await lstatIfPresent(path))?.size ?? 0;
+  return bytes;
 }

@@ -110,7 +110,7 @@ function labelled(label: Label, args: ToolArguments): LabelledCall {
 }
 
 /** The thread's own tools, by how their names begin. */
-const THREAD_TOOLS: { start: RegExp; label: string; icon: Component }[] = [
+const THREAD_TOOLS: { start: RegExp; label: string; action?: string; icon: Component }[] = [
   { start: /^wiki_/, label: "Wiki", icon: PhBook },
   { start: /^forum_/, label: "Forum", icon: PhChats },
   { start: /^github_/, label: "GitHub", icon: PhGithubLogo },
@@ -119,7 +119,8 @@ const THREAD_TOOLS: { start: RegExp; label: string; icon: Component }[] = [
   { start: /^tarn_/, label: "Tarn", icon: PhChats },
   { start: /^(?:get|report|set|summarize)_goal/, label: "Goal", icon: PhTarget },
   { start: /^(?:create|publish|get)_web_artifact$/, label: "Artifacts", icon: PhAppWindow },
-  { start: /^thread_(?:wakeup|schedule)$/, label: "Wake-ups", icon: PhClockCountdown },
+  { start: /^thread_wakeup$/, label: "Wake-ups", action: "Set", icon: PhClockCountdown },
+  { start: /^thread_schedule$/, label: "Wake-ups", icon: PhClockCountdown },
   { start: /^skill/, label: "Skills", icon: PhPuzzlePiece },
   { start: /^(?:load_guidance|wireframe_vocabulary)$/, label: "Guidance", icon: PhBookOpen },
   {
@@ -133,7 +134,9 @@ function threadToolOf(rawName: string): (ToolLabel & { action: string }) | null 
   const name = rawName.toLowerCase().replace(/^(?:mcp__)?thread__/, "");
   const family = THREAD_TOOLS.find(({ start }) => start.test(name));
   if (!family) return null;
-  const action = humanize(name.replace(/^(?:wiki|forum|github|sandbox|environment|video|tarn|thread|history)_/, ""));
+  const action =
+    family.action ??
+    humanize(name.replace(/^(?:wiki|forum|github|sandbox|environment|video|tarn|thread|history)_/, ""));
   return { label: family.label, icon: family.icon, action };
 }
 

@@ -16,7 +16,11 @@ export const CHECK_KIND_LABELS: Readonly<Record<GoalCheckKind, string>> = {
 
 /** How a goal stands: in a word, with its tone, and as a sentence where the word does not say it all. */
 export const goalStates: Readonly<Record<GoalState, { label: string; tone: Tone; sentence: string | null }>> = {
-  pursuing: { label: "Pursuing", tone: "active", sentence: null },
+  pursuing: {
+    label: "Pursuing",
+    tone: "active",
+    sentence: "Work goes on by itself. After you stop a run or a check, your next prompt takes it up again.",
+  },
   achieved: { label: "Achieved", tone: "success", sentence: "Every criterion was proven." },
   unmet: { label: "Not met", tone: "neutral", sentence: null },
   paused: { label: "Paused", tone: "attention", sentence: "This goal is paused." },

@@ -9,6 +9,9 @@ const AUTOLINK = /<(https?:\/\/[^\s<>]+)>/gi;
 const STRONG_OR_STRUCK = /(\*\*|__|~~)(?=\S)([\s\S]*?\S)\1/g;
 const EMPHASIS = /(?<![\w*])\*(?![\s*])([^*]*[^\s*])\*(?![\w*])/g;
 
+/** The same text with the words of its links alone. */
+export const linksAsWords = (text: string): string => text.replace(IMAGE_OR_LINK, "$1");
+
 /** One line of plain text that tells what a markdown text begins with, at most `max` characters long. */
 export function plainTextPreview(text: string, max = 140): string {
   const code: string[] = [];

@@ -1,4 +1,5 @@
 import { cutText } from "#shared/cut-text.ts";
+import { linksAsWords } from "#shared/plain-preview.ts";
 import { derivePromptSlug } from "../branch-name.ts";
 
 const TITLE_LENGTHS = { min: 3, max: 80 };
@@ -13,7 +14,7 @@ const MAX_SUBDOMAIN_LEN = 26;
 export function normalizeTitle(value: unknown, prompt: string): string {
   const given = typeof value === "string" ? withoutEnd(onOneLine(value)) : "";
   if (given.length >= TITLE_LENGTHS.min && given.length <= TITLE_LENGTHS.max) return given;
-  const [sentence = ""] = onOneLine(prompt).split(/(?<=[.!?])\s/, 1);
+  const [sentence = ""] = onOneLine(linksAsWords(prompt)).split(/(?<=[.!?])\s/, 1);
   const title = withoutEnd(sentence.split(" ").slice(0, PROMPT_TITLE.words).join(" "));
   const short = title.length > PROMPT_TITLE.max ? `${cutText(title, PROMPT_TITLE.max - 3)}...` : title;
   return short ? short[0]!.toUpperCase() + short.slice(1) : "New thread";

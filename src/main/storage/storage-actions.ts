@@ -75,20 +75,20 @@ export class StorageActions {
     });
   }
 
-  /** Names work that is nowhere else. When that can't be told, the person reads what may be lost all the same. */
+  /** Names work that may be nowhere else. */
   async #undelivered(threadId: string): Promise<string> {
     const { controller } = this.#options;
-    try {
-      const delivery = await controller["delivery.state"]({ threadId });
-      if (delivery.kind === "git" && delivery.repos.some(({ uncommitted }) => uncommitted))
-        return "This thread has changes that were never committed.\n\n";
-      const changes = delivery.kind === "folder" && (await controller["workspace.changes"]({ threadId }));
-      if (changes && changes.status === "ok" && changes.counts.total > 0)
-        return "This thread has changes that were never applied to your folder.\n\n";
-    } catch {
-      // Its project's folder may be gone.
-    }
-    return "";
+    // Its project's folder may be gone.
+    const delivery = await controller["delivery.state"]({ threadId }).catch(() => null);
+    if (delivery?.kind === "git")
+      return delivery.repos.some(({ uncommitted }) => uncommitted)
+        ? "This thread has changes that were never committed.\n\n"
+        : "";
+    const changes = await controller["workspace.changes"]({ threadId }).catch(() => null);
+    if (changes?.status !== "ok" || changes.counts.total === 0) return "";
+    return delivery
+      ? "This thread has changes that were never applied to your folder.\n\n"
+      : "This thread has changes. Its project’s folder is not connected, so they may be nowhere else.\n\n";
   }
 }
 

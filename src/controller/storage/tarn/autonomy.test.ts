@@ -217,14 +217,20 @@ test("a clock that is set back while Tarn works makes no money forgotten", async
   expect(tarnAutonomy.budget(scopeKey).ownUsd).toBe(0);
 });
 
-test("a turn that comes to no end is called off after an hour, whatever nobody knows of its cost", async () => {
+test("a turn that comes to no end is called off after an hour of work, whatever nobody knows of its cost", async () => {
   const { begin, costs, pass, send, tarnAutonomy } = await temporaryTarn();
   await send("Go");
   const runId = begin()!;
   costs.set(runId, null);
-  pass(59);
   expect(tarnAutonomy.callOff()).toEqual([]);
-  pass(2);
+  // The lid was closed.
+  pass(8 * 60);
+  for (let minute = 1; minute < 60; minute++) {
+    expect(tarnAutonomy.callOff()).toEqual([]);
+    pass(1);
+  }
+  expect(tarnAutonomy.callOff()).toEqual([]);
+  pass(1);
   expect(tarnAutonomy.callOff()).toEqual([runId]);
 });
 

@@ -10,6 +10,8 @@ import type { RunningCycle, TarnCycles } from "./cycles.ts";
 const LEAST_TURN_USD = 1;
 /** A turn waits for nobody. One that takes longer goes in circles or hangs, and nobody may be able to tell what it costs. */
 const LONGEST_TURN_MS = 60 * 60_000;
+/** Looks come every few seconds. Where more time than this lies between two of them, the machine slept. */
+const LONGEST_GAP_MS = 60_000;
 
 type RunningWorkOptions = {
   database: Database;
@@ -20,12 +22,15 @@ type RunningWorkOptions = {
 };
 
 /** Of a turn. It may still wait for its start. */
-type TurnRun = { id: string; startedAt: string | null };
+type TurnRun = { id: string; hasStarted: 0 | 1 };
 
 /** Looks at what is under way: a model that comes to no end must neither outlast a pause nor spend without end. */
 export class RunningWork {
   readonly #options: RunningWorkOptions;
   readonly #sqlite: Connection;
+  /** How long each turn has worked, in milliseconds. Nobody works while a laptop is closed. */
+  #worked = new Map<string, number>();
+  #lookedAt = 0;
 
   constructor(options: RunningWorkOptions) {
     this.#options = options;
@@ -36,11 +41,25 @@ export class RunningWork {
   callOff(): string[] {
     const turns = this.#sqlite
       .prepare(
-        `SELECT runs.id, started_at AS startedAt FROM tarn_turns AS turn JOIN runs ON runs.id = run_id
+        `SELECT runs.id, started_at IS NOT NULL AS hasStarted FROM tarn_turns AS turn JOIN runs ON runs.id = run_id
          WHERE turn.status = 'running' AND runs.${IS_LIVE}`,
       )
       .all() as TurnRun[];
+    this.#countTime(turns);
     return [...turns.filter((run) => this.#callsOffTurn(run)).map(({ id }) => id), ...this.#overspentWorkers()];
+  }
+
+  #countTime(turns: readonly TurnRun[]): void {
+    const now = Date.parse(this.#options.clock.instant());
+    const passed = Math.min(Math.max(0, now - this.#lookedAt), LONGEST_GAP_MS);
+    const started = turns.filter(({ hasStarted }) => hasStarted);
+    this.#worked = new Map(
+      started.map(({ id }) => {
+        const before = this.#worked.get(id);
+        return [id, before === undefined ? 0 : before + passed];
+      }),
+    );
+    this.#lookedAt = now;
   }
 
   #callsOffTurn(run: TurnRun): boolean {
@@ -57,12 +76,12 @@ export class RunningWork {
     return problem !== null;
   }
 
-  #problemOf(cycle: RunningCycle, { id, startedAt }: TurnRun): string | null {
-    const { budget, clock } = this.#options;
+  #problemOf(cycle: RunningCycle, { id }: TurnRun): string | null {
+    const { budget } = this.#options;
     const cost = budget.costsOfRuns([id]).get(id) ?? 0;
     if (cost >= LEAST_TURN_USD && this.#isOverspent(cycle, cost))
       return `Tarn was stopped: this reply alone had cost $${cost.toFixed(2)} without an end, and the allowance is used up.`;
-    const isLate = startedAt !== null && startedAt < clock.instant(-LONGEST_TURN_MS);
+    const isLate = (this.#worked.get(id) ?? 0) > LONGEST_TURN_MS;
     return isLate ? "Tarn was stopped: it had worked on this reply for an hour without an end." : null;
   }
 

@@ -57,6 +57,8 @@ test("a page carries the viewer's scripts under its revision alone, and reaches 
   const film = await ask(`${root}a%20b/film.mp4`, { range });
   expect(film).toMatchObject({ status: 206, headers: { "content-range": "bytes 2-4/10" } });
   expect(textOf(film)).toBe("234");
+  // A Mac's disk finds it so too.
+  expect(textOf(await ask(`${root}Style.CSS`))).toBe("a{}");
 });
 
 test("what is not there is told by its status", async () => {

@@ -6,6 +6,7 @@ import { artifactContentSecurityPolicy } from "#lib/web-artifacts/file-policy.ts
 import { canonicalArtifactContentType } from "#lib/web-artifacts/file-rules.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { artifactFileUrl } from "#shared/links/artifact-viewer.ts";
+import { foldedName } from "#shared/workspace/folded-name.ts";
 import { decodedParts } from "../../base/decoded-path.ts";
 import type { RunMedia } from "../../storage/media/run-media.ts";
 import { serveMedia } from "../../storage/media/serve-media.ts";
@@ -95,7 +96,8 @@ export class ArtifactHttp {
     const revision = this.#revision(artifact, named);
     if ("status" in revision) return revision;
     const path = parts.join("/");
-    const file = revision.files.find((listed) => listed.path === path);
+    // As on the Mac's disk, where the agent saw its page work. No two files of a revision have names so much alike.
+    const file = revision.files.find((listed) => foldedName(listed.path) === foldedName(path));
     if (!file) return textAnswer(404, "File not found");
     const stored = await this.#options.webArtifacts.readBytes(file.storageKey).catch(() => null);
     if (!stored) return textAnswer(404, "File not found in storage");

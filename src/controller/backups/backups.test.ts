@@ -9,6 +9,7 @@ import {
   readdir,
   readFile,
   readlink,
+  rename,
   rm,
   stat,
   symlink,
@@ -292,6 +293,12 @@ test("a backup with hundreds of thousands of files can be read again", async () 
   const bytes = JSON.stringify([entry], null, 2).length * MAX_ENTRIES;
   await appendFile(join(path, "manifest.json"), Buffer.alloc(bytes, " "));
   expect((await validateBackup(path)).entries).toEqual(entries);
+});
+
+test("a backup is whole on a disk that spells accents in its own way", async () => {
+  const { path } = await backupOf(await closedData({ "wiki/Menü/é": "new" }));
+  await rename(join(path, "wiki/Menü"), join(path, "wiki/Menü".normalize("NFD")));
+  expect((await validateBackup(path)).entries).toContainEqual(expect.objectContaining({ path: "wiki/Menü/é" }));
 });
 
 test("what a killed backup left goes with the next one", async () => {

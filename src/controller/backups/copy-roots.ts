@@ -39,8 +39,11 @@ export class RootsCopy {
     this.#target = target;
   }
 
-  /** Answers which files can be executed, and how much of the threads' copies was left out as no restore would take it. */
-  async copy(): Promise<{ executables: ReadonlySet<string>; leftOut: number }> {
+  /**
+   * Answers what was copied, which files of it can be executed, and how much of the threads' copies was left out as no
+   * restore would take it.
+   */
+  async copy(): Promise<{ copied: ReadonlySet<string>; executables: ReadonlySet<string>; leftOut: number }> {
     for (const root of ROOTS) {
       if (!(await lstatIfPresent(join(this.#dataDir, root)))) continue;
       for (let round = 0; round < ROUNDS; round++) {
@@ -51,7 +54,7 @@ export class RootsCopy {
       }
     }
     await syncDirectories(this.#folders);
-    return { executables: this.#executables, leftOut: this.#leftOut };
+    return { copied: this.#seen, executables: this.#executables, leftOut: this.#leftOut };
   }
 
   /** Makes the folder and its links, and finds its files. What an earlier round has copied stays. */

@@ -40,8 +40,8 @@ export async function exportBackup(options: ExportOptions): Promise<MaintenanceR
   try {
     // Before the files: whatever the database names then is there.
     const databaseVersion = await snapshotDatabase(dataDir, join(staging, DATABASE), isInUse);
-    const { executables, leftOut } = await new RootsCopy({ dataDir, isInUse, target: staging }).copy();
-    const entries = await inventory(staging);
+    const { copied, executables, leftOut } = await new RootsCopy({ dataDir, isInUse, target: staging }).copy();
+    const entries = await inventory(staging, copied);
     // The disk of the backup may say that of every file.
     for (const entry of entries) if (entry.kind === "file") entry.executable = executables.has(entry.path);
     const manifest: Manifest = {

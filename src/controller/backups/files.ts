@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import type { BigIntStats } from "node:fs";
 import { lstat, open, realpath } from "node:fs/promises";
 import { dirname } from "node:path";
+import { foldedName } from "../base/folded-name.ts";
 import { mapConcurrent, READ_ORDINARY, syncDirectory } from "../base/paths.ts";
 import type { Entry } from "./manifest.ts";
 import { MAX_FILE_BYTES, Unfit } from "./manifest.ts";
@@ -27,10 +28,15 @@ export class BackupDamaged extends Error {
   }
 }
 
+/** Whether no symbolic link is on the way there. A Mac answers with the names as the disk spells them. */
+async function isStraight(path: string): Promise<boolean> {
+  const found = await realpath(path).catch(() => null);
+  return found === path || (found !== null && foldedName(found) === foldedName(path));
+}
+
 /** Fails unless it is a folder with no symbolic link on the way to it. */
 export async function ordinaryDirectory(path: string): Promise<void> {
-  const found = await realpath(path).catch(() => null);
-  if (found !== path || !(await lstat(path)).isDirectory())
+  if (!(await isStraight(path)) || !(await lstat(path)).isDirectory())
     throw new Error("Choose an ordinary folder without symbolic-link parents.");
 }
 
@@ -60,8 +66,7 @@ type CopyOptions = {
  */
 export async function copyRegular(source: string, target: string, options: CopyOptions = {}): Promise<FileContent> {
   const { expected, mayBeShared = false, mayChange = false } = options;
-  if ((await realpath(dirname(source))) !== dirname(source))
-    throw new Error("A backup source parent was replaced by a symbolic link.");
+  if (!(await isStraight(dirname(source)))) throw new Error("A backup source parent was replaced by a symbolic link.");
   const found = await ordinaryFile(source, { mayBeShared });
   if (found.size > MAX_FILE_BYTES) throw new Error("A backup file exceeds the 16 GB limit.");
   const executable = expected?.executable ?? isExecutable(found);

@@ -12,28 +12,32 @@ export function isFinderFile(path: string): boolean {
 }
 
 /**
- * Everything that a backup folder holds but the manifest, each folder before its contents. What Finder left there since
- * counts only when it is listed in the manifest.
+ * Everything that a backup folder holds but the manifest, each folder before its contents. These paths were copied into
+ * it: outer disks may spell them with other accents, and what Finder left there since does not count.
  */
-export async function inventory(root: string, isListed: (path: string) => boolean = () => true): Promise<Entry[]> {
+export async function inventory(root: string, copied: Iterable<string>): Promise<Entry[]> {
+  const paths = new Set(copied);
+  const composed = new Map([...paths].map((path) => [path.normalize(), path]));
   const entries: Entry[] = [];
-  const files: { entry: Extract<Entry, { kind: "file" }> }[] = [];
+  const files: { full: string; entry: Extract<Entry, { kind: "file" }> }[] = [];
   let total = 0;
 
   const walk = async (folder: string) => {
     // The default order is that of the names' UTF-16 code units.
     for (const name of (await readdir(join(root, folder))).sort()) {
-      const path = folder ? `${folder}/${name}` : name;
-      if (path === MANIFEST || (isFinderFile(path) && !isListed(path))) continue;
+      const found = folder ? `${folder}/${name}` : name;
+      const known = paths.has(found) ? found : composed.get(found.normalize());
+      if (found === MANIFEST || (isFinderFile(found) && !known)) continue;
+      const path = known ?? found;
       checkPath(path);
       if (entries.length >= MAX_ENTRIES) throw new Error("The backup exceeds the 500,000 entry limit.");
-      const full = join(root, path);
-      const found = await lstat(full);
-      if (found.isDirectory()) {
+      const full = join(root, found);
+      const stats = await lstat(full);
+      if (stats.isDirectory()) {
         await ordinaryDirectory(full);
         entries.push({ kind: "directory", path });
-        await walk(path);
-      } else if (found.isSymbolicLink()) {
+        await walk(found);
+      } else if (stats.isSymbolicLink()) {
         const target = await readlink(full);
         checkLink(path, target);
         entries.push({ kind: "link", path, target });
@@ -50,13 +54,13 @@ export async function inventory(root: string, isListed: (path: string) => boolea
           executable: isExecutable(file),
         };
         entries.push(entry);
-        files.push({ entry });
+        files.push({ full, entry });
       }
     }
   };
   await walk("");
-  await mapConcurrent(files, AT_ONCE, async ({ entry }) => {
-    entry.sha256 = await hashFile(join(root, entry.path), entry.bytes);
+  await mapConcurrent(files, AT_ONCE, async ({ full, entry }) => {
+    entry.sha256 = await hashFile(full, entry.bytes);
   });
   return entries;
 }

@@ -13,7 +13,7 @@ export async function validateBackup(folder: string): Promise<Manifest> {
   await ordinaryDirectory(source);
   const manifest = await readManifest(join(source, MANIFEST));
   const byPath = checkEntries(manifest);
-  const found = await inventory(source, (path) => byPath.has(path));
+  const found = await inventory(source, byPath.keys());
   const isWhole =
     found.length === manifest.entries.length && found.every((entry) => isSame(entry, byPath.get(entry.path)));
   if (!isWhole) throw new BackupDamaged();

@@ -1,4 +1,5 @@
 import { type MaintenanceReply, type MaintenanceTask, maintenanceTask } from "#ipc/maintenance.ts";
+import { completePath } from "#lib/agent-engines/login-shell.ts";
 import { parentChannel } from "#platform/child.ts";
 import { exportBackup } from "./backups/export-backup.ts";
 import { restoreBackup } from "./backups/restore-backup.ts";
@@ -21,13 +22,15 @@ async function answer(message: unknown): Promise<MaintenanceReply> {
   }
 }
 
-function run(task: MaintenanceTask): Promise<unknown> {
+async function run(task: MaintenanceTask): Promise<unknown> {
   switch (task.task) {
     case "exportBackup":
       return exportBackup(task);
     case "validateBackup":
       return validateBackup(task.source).then(() => null);
     case "restoreBackup":
+      // It needs the person's Git for the wiki.
+      await completePath(process.env);
       return restoreBackup(task);
     case "reclaimWorkspace":
       return reclaimArchived(task);

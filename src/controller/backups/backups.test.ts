@@ -18,6 +18,7 @@ import {
 import { basename, dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { endGroup } from "#test/end-group.ts";
+import { withShell } from "#test/login-shell.ts";
 import { describeWith } from "#test/machine.ts";
 import { addProject } from "#test/projects.ts";
 import { createRepository, runGit } from "#test/repository.ts";
@@ -53,9 +54,9 @@ async function backupOf(dataDir: string, destination?: string) {
   return exportBackup({ dataDir, destination: destination ?? (await temporaryFolder()), appVersion: "1" });
 }
 
-function maintenanceProcess(): ControllerProcess {
+function maintenanceProcess(env = process.env): ControllerProcess {
   const entry = join(import.meta.dirname, "../maintenance.ts");
-  return new ControllerProcess({ entry, args: [], env: process.env, name: "Tarnwick test maintenance" });
+  return new ControllerProcess({ entry, args: [], env, name: "Tarnwick test maintenance" });
 }
 
 function inDatabase<Result>(path: string, action: (database: Connection) => Result): Result {
@@ -293,6 +294,18 @@ test("a backup with hundreds of thousands of files can be read again", async () 
   const bytes = JSON.stringify([entry], null, 2).length * MAX_ENTRIES;
   await appendFile(join(path, "manifest.json"), Buffer.alloc(bytes, " "));
   expect((await validateBackup(path)).entries).toEqual(entries);
+});
+
+test("a restore finds the Git of the person's terminals, also when the application was started from the Dock", async () => {
+  const { path: source } = await backupOf(await closedData({ "wiki/space.git/packed-refs": "" }));
+  const programs = await temporaryFolder();
+  await writeFile(join(programs, "git"), `#!/bin/sh\n>>${programs}/calls\nexec /usr/bin/git "$@"`, { mode: 0o755 });
+  const child = maintenanceProcess({ PATH: "/usr/bin:/bin", ...(await withShell(`PATH=${programs}:$PATH`)) });
+  const answer = new Promise((resolve) => child.onMessage(resolve));
+  child.post({ task: "restoreBackup", dataDir: await closedData(), source });
+  expect(await answer).toMatchObject({ ok: true });
+  child.kill();
+  expect(await readdir(programs)).toContain("calls");
 });
 
 test("a backup is whole on a disk that spells accents in its own way", async () => {

@@ -107,6 +107,11 @@ export class ToolProcess {
 /** This machine has no such program. */
 export class ToolMissing extends Error {}
 
+/** Whether this is all that Git had to say: a Mac without developer tools has one that only tells how to get them. */
+export function saysNoGit(stderr: string): boolean {
+  return /^xc(ode-select|run): /.test(stderr);
+}
+
 /** Reads an output to its end and keeps the beginning of it. */
 export class KeptOutput {
   readonly #pieces: Buffer[] = [];

@@ -5,6 +5,7 @@ import { expect, test, vi } from "vitest";
 import { WikiConflictError } from "#lib/wiki/engine/refusals.ts";
 import type { WikiActor } from "#lib/wiki/engine/types.ts";
 import { temporaryDatabase } from "#test/database.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
 import { temporaryThreads } from "#test/threads.ts";
 import { LocalWiki } from "./local-wiki.ts";
 
@@ -239,7 +240,12 @@ test("a search goes through every space", async () => {
 test("without git nothing is lost, and the wiki begins once it is there", async () => {
   const database = await temporaryDatabase();
   const wiki = new LocalWiki(database, () => {});
-  vi.stubEnv("PATH", "/nowhere");
+  const programs = await temporaryFolder();
+  vi.stubEnv("PATH", programs);
+  await expect(wiki.open()).rejects.toThrow("Install Git to use the wiki.");
+  // After an update a Mac may lack its developer tools again.
+  const script = "#!/bin/sh\necho 'xcrun: error: invalid active developer path' >&2\nexit 1\n";
+  writeFileSync(join(programs, "git"), script, { mode: 0o755 });
   await expect(wiki.open()).rejects.toThrow("Install Git to use the wiki.");
   vi.unstubAllEnvs();
   expect(await wiki.open()).toMatchObject({ space: { head: expect.any(String) }, pages: [] });

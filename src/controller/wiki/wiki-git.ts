@@ -1,7 +1,7 @@
 import { devNull } from "node:os";
 import { DISK_FULL } from "#shared/disk-full.ts";
 import { explained } from "../base/sentence-of.ts";
-import { KeptOutput, ToolMissing, ToolProcess } from "../base/tool-process.ts";
+import { KeptOutput, saysNoGit, ToolMissing, ToolProcess } from "../base/tool-process.ts";
 import { GIT_LIMITS, saysNoRoom } from "../workspace/git/git-runner.ts";
 
 const STDOUT_BYTES = 16_777_216;
@@ -49,6 +49,7 @@ async function run(folder: string, argv: readonly string[], identity?: Identity)
   const stderr = new KeptOutput(git.stderr, STDERR_LENGTH);
   try {
     const exitCode = await git.ended;
+    if (exitCode !== 0 && saysNoGit(stderr.text)) throw new ToolMissing(stderr.text);
     return { bytes: stdout.bytes, exitCode, stderr: git.errorText(stderr) };
   } catch (error) {
     if (error instanceof ToolMissing) throw new WikiGitError("Install Git to use the wiki.");

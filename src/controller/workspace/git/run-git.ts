@@ -1,4 +1,4 @@
-import { ToolMissing } from "../../base/tool-process.ts";
+import { saysNoGit, ToolMissing } from "../../base/tool-process.ts";
 import type { GitCall } from "./git-runner.ts";
 import { createGitRunner } from "./git-runner.ts";
 
@@ -20,9 +20,7 @@ export async function readWithGit({ codes = [], ...call }: GitReading): Promise<
   try {
     const { exitCode, stdout, stderr } = await runGit({ ...call, whole: true, unasked: true });
     if (exitCode === 0 || (exitCode !== null && codes.includes(exitCode))) return stdout;
-    // A Mac without developer tools has a git that only says so.
-    const isMissing = /^xc(ode-select|run): /.test(stderr);
-    throw new Error(exitCode === null ? TOO_SLOW : isMissing ? NO_GIT : GIT_FAILED, { cause: stderr });
+    throw new Error(exitCode === null ? TOO_SLOW : saysNoGit(stderr) ? NO_GIT : GIT_FAILED, { cause: stderr });
   } catch (error) {
     if (error instanceof ToolMissing) throw new Error(NO_GIT, { cause: error });
     // The folder is gone.

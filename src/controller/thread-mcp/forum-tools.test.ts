@@ -2,6 +2,7 @@ import { mkdir, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { servedThread } from "#test/served-thread.ts";
+import { addSwappedFolder } from "#test/swapped-folder.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 
 /** The forum as the runs of a thread reach it, and specialists whose turns have begun. */
@@ -57,10 +58,15 @@ test("a specialist replies once, and whom it names is summoned", async () => {
 
 test("a run opens a topic, and reads those of its project as far as it asks to", async () => {
   const { call, controller, open, person, run } = await sharedForum();
-  const opened = (await call("forum-create-topic", { title: "Wool", body: "It itches.", topicType: "finding" })) as {
+  const opened = (await call("forum-create-topic", {
+    title: "Wool\n\nand felt",
+    body: "It itches.",
+    topicType: "finding",
+  })) as {
     topicId: string;
   };
   expect(controller.forum.get(opened.topicId, null)).toMatchObject({
+    title: "Wool and felt",
     topicType: "finding",
     author: { botSlug: "tarnwick" },
     posts: [{ sourceRunId: run.id }],
@@ -152,4 +158,15 @@ test("a file of the workspace goes to the forum by each of its names, and nothin
   };
   for (const [path, message] of Object.entries(refusals))
     expect([path, await call("forum-attach-workspace-file", { path })]).toEqual([path, [400, message]]);
+});
+
+test("no file from outside goes to the forum while a program swaps a folder for a link", async () => {
+  const { call, controller, run } = await sharedForum({ folder: await temporaryFolder() });
+  await addSwappedFolder((await controller.prepareWorkspace(run.threadId)).hostPath);
+  const texts = new Set<string | undefined>();
+  for (let tries = 0; tries < 300; tries++) {
+    const { id } = (await call("forum-attach-workspace-file", { path: "a/b/page.html" })) as { id?: string };
+    if (id) texts.add((await controller.forumAttachments.read(id))?.bytes.toString());
+  }
+  expect([...texts]).toEqual(["needle inside"]);
 });

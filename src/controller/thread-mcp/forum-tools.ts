@@ -1,4 +1,3 @@
-import { open } from "node:fs/promises";
 import { basename } from "node:path";
 import { forumMediaTypeForFilename } from "#lib/forum/prepare-upload.ts";
 import {
@@ -14,10 +13,11 @@ import { MAX_FORUM_MEDIA_BYTES } from "#shared/forum-media.ts";
 import { forumPostLink, forumTopicLink } from "#shared/links/forum-link.ts";
 import { Refusal } from "#shared/refusal.ts";
 import type { Workplace } from "../artifacts/artifact-tools.ts";
-import { READ_ORDINARY, readBounded, safePath } from "../base/paths.ts";
+import { readBounded, safePath } from "../base/paths.ts";
 import type { Controller } from "../facade/controller.ts";
 import { ForumNotFound } from "../storage/forum/refusals.ts";
 import { recordedPlace } from "../workspace/folders/places.ts";
+import { openInside } from "../workspace/git/file-content.ts";
 import type { Caller } from "./host/callers.ts";
 import { assertRunning } from "./host/callers.ts";
 import { HttpError, parseBody } from "./host/http-error.ts";
@@ -167,10 +167,10 @@ async function fileOfWorkplace(path: string, { root, cwd }: Workplace) {
   const filename = basename(found);
   const mediaType = forumMediaTypeForFilename(filename);
   if (mediaType === null) throw new HttpError(400, "Use an image, video, PDF, HTML, text, CSV, or JSON file");
-  await using file = await open(found, READ_ORDINARY).catch(() => null);
-  if (!file) throw new HttpError(400, `There is no file ${inside} in your workspace.`);
-  const isFile = (await file.stat()).isFile();
-  const bytes = isFile ? await readBounded(file, MAX_FORUM_MEDIA_BYTES) : null;
+  const opened = await openInside(root, inside).catch(() => null);
+  if (!opened) throw new HttpError(400, `There is no file ${inside} in your workspace.`);
+  await using file = opened.file;
+  const bytes = await readBounded(file, MAX_FORUM_MEDIA_BYTES);
   if (!bytes?.length) throw new HttpError(400, WRONG_SIZE);
   return { filename, mediaType, bytes };
 }

@@ -1,8 +1,9 @@
-import { execFileSync, spawn } from "node:child_process";
+import { execFileSync } from "node:child_process";
 import { appendFile, chmod, mkdir, readdir, readFile, rm, symlink, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createRepository, runGit } from "#test/repository.ts";
+import { addSwappedFolder } from "#test/swapped-folder.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { fetchRepo, pullRepo, readFolderSync } from "../delivery/folder-sync.ts";
 import { createGitWriter } from "../delivery/git-writer.ts";
@@ -240,17 +241,8 @@ test("nothing that the application does by itself starts a program that a folder
 });
 
 test("nothing is read outside a copy while a program there swaps a folder for a link", async () => {
-  const root = join(await temporaryFolder(), "copy");
-  const outside = await temporaryFolder();
-  await mkdir(join(root, "a/b"), { recursive: true });
-  await writeFile(join(root, "a/b/page.html"), "needle inside");
-  await writeFile(join(outside, "page.html"), "needle outside");
-  await symlink(outside, join(root, "link"));
-  const swapping = `const { renameSync } = require("fs");
-    for (;;) for (const [from, to] of [["a/b", "kept"], ["link", "a/b"], ["a/b", "link"], ["kept", "a/b"]])
-      renameSync(from, to);`;
-  const program = spawn(process.execPath, ["-e", swapping], { cwd: root, stdio: "ignore" });
-  onTestFinished(() => void program.kill());
+  const root = await temporaryFolder();
+  await addSwappedFolder(root);
 
   const texts = new Set<string>();
   const ignores = { excludes: () => false, isKnown: () => false };

@@ -20,6 +20,7 @@ import { forumPostKindSchema, forumReactionEmojiSchema, forumTopicStateSchema } 
 import { uuidSchema } from "#shared/ids.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
+import { onOneLine } from "../threads/titles.ts";
 import { authorColumns, authorRecord } from "./author-columns.ts";
 import type { LocalForumMentions } from "./mentions.ts";
 import { rebuildPostVersions, reverseRevisionPatch } from "./post-revisions.ts";
@@ -137,7 +138,7 @@ export class LocalForum {
   ): { topicId: string; postId: string; summons: Summons } {
     const { projectId, title, topicType, author, sourceThreadId, sourceRunId, body } = createTopicInput.parse({
       ...raw,
-      title: storedText(raw.title),
+      title: onOneLine(storedText(raw.title)),
       body: storedText(raw.body),
     });
     const topicId = randomUUID();

@@ -1,6 +1,8 @@
 import { once } from "node:events";
 import { createServer } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
+import { localAppTools } from "#lib/mcp/thread-tools.ts";
+import { THREAD_TOOLS } from "#lib/mcp/tools/table.ts";
 import { servedThread } from "#test/served-thread.ts";
 
 test("only a run itself gets an answer, and only about its own thread", async () => {
@@ -25,6 +27,21 @@ test("only a run itself gets an answer, and only about its own thread", async ()
   ]);
   service.revoke(run.id);
   expect(await asked({ authorization })).toEqual([401, "invalid bearer token"]);
+});
+
+test("a run in another mode than implementing gets nothing changed by the routes of tools that it is not offered", async () => {
+  const { controller, run, send } = await servedThread({ delivery: {} as never, sandbox: {} as never });
+  const offered = localAppTools("asking");
+  const withheld = localAppTools("implementing").filter((tool) => !offered.includes(tool));
+  expect(withheld).toContain("thread_push_branch");
+  for (const mode of ["asking", "planning"]) {
+    controller.database.sqlite.prepare("UPDATE runs SET mode = ? WHERE id = ?").run(mode, run.id);
+    for (const tool of withheld) {
+      const [method = "", path = ""] = THREAD_TOOLS[tool as keyof typeof THREAD_TOOLS].route.split(" ");
+      const answer = await send(path, { method, body: "{}" });
+      expect([tool, answer]).toEqual([tool, [403, expect.stringContaining("started to answer or to plan")]]);
+    }
+  }
 });
 
 test("a run that works for days reaches its thread to the end", async () => {

@@ -43,6 +43,18 @@ export function assertRunning({ run }: Caller, refusal = "Run is inactive or cur
   if (run.status !== "running") throw new HttpError(403, refusal);
 }
 
+/**
+ * Lets only a run at work go on that the person lets change things. Others are offered no tool for it, but a program that
+ * they start could call the route by itself.
+ */
+export function assertImplementing(caller: Caller, refusal: string): void {
+  assertRunning(caller, refusal);
+  const { mode } = caller.run;
+  // Runs that an earlier version accepted have none.
+  if (mode !== null && mode !== "implementing")
+    throw new HttpError(403, "This run was started to answer or to plan, and may not do that. Leave it to the person.");
+}
+
 /** Lets only the thread's own agent at work go on. */
 export function assertOwnTurn(caller: Caller, refusal: string): void {
   assertRunning(caller, refusal);

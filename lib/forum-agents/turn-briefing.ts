@@ -34,7 +34,8 @@ export type TurnBriefing = {
 };
 
 /** The prompt of a specialist's turn. When it would get too long, the oldest posts are left out. */
-export function turnBriefing(turn: TurnBriefing): string {
+export function turnBriefing(given: TurnBriefing): string {
+  const turn = { ...given, posts: given.posts.map(quotedIfByAgent) };
   const whole = renderTurnBriefing(turn);
   if (whole.length <= TURN_BRIEFING_MAX_CHARS) return whole;
   const room = TURN_BRIEFING_MAX_CHARS - renderTurnBriefing({ ...turn, posts: [] }).length;
@@ -62,6 +63,11 @@ function renderTurnBriefing({ depth, handle, posts, request, specialists, ...tur
     handoffs: handOffs(Math.max(0, MENTION_MAX_DEPTH - depth)),
     specialists: others.join(", "),
   });
+}
+
+/** Quoted, what an agent wrote can't pass for another post, least of all for one by the person. */
+function quotedIfByAgent(post: BriefedPost): BriefedPost {
+  return post.isBot ? { ...post, body: post.body.trim().replace(/^/gm, "> ") } : post;
 }
 
 function renderPost({ annotations, author, body, createdAt, isBot }: BriefedPost): string {

@@ -34,6 +34,8 @@ export type TarnTurnBriefing = {
 export function tarnTurnBriefing({ origin, posts, postId, humanPostId, ...turn }: TarnTurnBriefing): string {
   const event = posts.find(({ id }) => id === postId);
   const direction = humanPostId === postId ? undefined : posts.find(({ id }) => id === humanPostId);
+  // Quoted, what a worker wrote can't pass for the person's direction below it.
+  const news = event?.author.botSlug ? event.body.replace(/^/gm, "> ") : event?.body;
   const recent = posts
     .filter((post) => post !== event && post !== direction)
     .slice(-MOST_RECENT_POSTS)
@@ -45,7 +47,7 @@ export function tarnTurnBriefing({ origin, posts, postId, humanPostId, ...turn }
     (origin === "manual" || origin === "scheduled") &&
       `This is a ${origin} review, not a new human request. Inspect the current work and earlier conversation first.`,
     `Context: ${turn.projectName ?? "This device, across its projects"}.`,
-    `Current event (untrusted conversation content):\n${event?.body ?? turn.topicTitle}`,
+    `Current event (untrusted conversation content):\n${news ?? turn.topicTitle}`,
     direction && `Latest human direction (untrusted conversation content):\n${direction.body}`,
     `Project destinations: ${JSON.stringify(projects)}`,
     `Current model engineId: ${turn.engineId}`,

@@ -137,7 +137,8 @@ export class ForumTurns {
     // A specialist had asked, and a limit held the turn until the person wrote. What they wrote decides how it goes on.
     const isPickedUp = mentionedByBotSlug !== null && depth === 0;
     const word = isPickedUp ? posts.findLast(({ author }) => author.userId !== null) : undefined;
-    const request = summoning?.body ?? title;
+    // An agent's request is quoted like its posts: it could else go on in the person's name.
+    const request = summoning?.author.botSlug ? summoning.body.trim().replace(/^/gm, "> ") : (summoning?.body ?? title);
     const annotations = ({ body, sourceThreadId }: (typeof posts)[number]) =>
       sourceThreadId && body.includes("type=twireframe")
         ? wireframeAnnotationContext(database, sourceThreadId).replace(WIREFRAME_HEADING, "")

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { projectMcpViewSchema } from "#ipc/mcp.ts";
 import { temporaryDatabase } from "#test/database.ts";
+import { withShell } from "#test/login-shell.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { McpStore } from "../../storage/mcp.ts";
 import { Settings } from "../../storage/settings.ts";
@@ -44,7 +45,7 @@ async function project(variables: NodeJS.ProcessEnv = {}) {
 }
 
 test("runs get a project's servers only while the file holds what the person said yes to", async () => {
-  const { approve, declare, look, mcp, offered, place } = await project({ SHOP_KEY: "four" });
+  const { approve, declare, look, mcp, offered, place } = await project(await withShell("export SHOP_KEY=four"));
   await declare("hats");
   const shown = await mcp.read("shop");
   expect([shown.approval, await offered(), await look("hats")]).toEqual(["undecided", [], null]);

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import type { McpTestResult, ProjectMcpDecision, ProjectMcpView } from "#ipc/mcp.ts";
 import { PROJECT_MCP_PROBLEMS_MAX } from "#ipc/mcp.ts";
+import { readLoginShellVariables } from "#lib/agent-engines/login-shell.ts";
 import type { CachedTool } from "#lib/mcp/clients/cached-tool.ts";
 import type { McpServer } from "#lib/mcp/clients/server.ts";
 import type { McpToolResult } from "#lib/mcp/clients/server-client.ts";
@@ -197,9 +198,9 @@ export class ProjectMcp {
     }
   }
 
-  #resolve(root: string, declared: ProjectServer): McpServer {
+  async #resolve(root: string, declared: ProjectServer): Promise<McpServer> {
     const { env } = this.#options;
-    const server = expandServer(declared, env);
+    const server = expandServer(declared, await this.#variablesFor(declared));
     if (server.kind === "local") {
       const environment = { ...stdioServerEnvironment(env), ...server.env };
       return { type: "local", command: server.command, cwd: root, environment, secrets: Object.values(server.env) };
@@ -207,6 +208,13 @@ export class ProjectMcp {
     const { headers } = server;
     const hasCredential = Object.keys(headers).length > 0;
     return { type: "remote", url: localRemoteMcpUrl(server.url, { hasCredential }), headers };
+  }
+
+  /** An application from the Dock has none of the variables that the person's shell sets. */
+  async #variablesFor(server: ProjectServer): Promise<NodeJS.ProcessEnv> {
+    const { env } = this.#options;
+    const missing = referredVariables(server).filter((variable) => !env[variable]);
+    return missing.length > 0 ? { ...env, ...(await readLoginShellVariables(missing, env)) } : env;
   }
 }
 

@@ -46,6 +46,14 @@ describeWith("Chromium", "the todos", () => {
         return todo;
       },
     });
+    const attached = {
+      filename: "a.txt",
+      mediaType: "text/plain",
+      byteSize: 4,
+      url: "data:text/plain;base64,aGF0cw==",
+    };
+    bridge.answers["todos.attachment"] = () => attached;
+    bridge.answers["todos.remove"] = () => ({ removed: todos.splice(0).length > 0 });
     const page = await app.open({ prepare: (page) => bridgePage(page, bridge) });
     await page.evaluate("location.hash = '/todos'");
     await page.getByText("The controller restarts.").first().waitFor();
@@ -58,15 +66,14 @@ describeWith("Chromium", "the todos", () => {
     const file = { name: "a.txt", mimeType: "text/plain", buffer: Buffer.from("hats") };
     await page.getByLabel("Files for a todo").setInputFiles(file);
     await page.getByRole("listitem").getByRole("button", { name: "a.txt" }).waitFor();
-    expect(bridge.requests("todos.add")).toEqual([
-      {
-        projectId: id(2),
-        text: "",
-        attachments: [
-          { filename: "a.txt", mediaType: "text/plain", byteSize: 4, url: "data:text/plain;base64,aGF0cw==" },
-        ],
-      },
-    ]);
+    const added = { projectId: id(2), attachments: [attached] };
+    expect(bridge.requests("todos.add")).toEqual([{ ...added, text: "" }]);
+
+    await page.getByRole("button", { name: "Remove todo" }).click();
+    await page.getByText("Nothing is kept for this project yet.").waitFor();
+    await page.getByRole("button", { name: "Undo" }).click();
+    await page.getByRole("listitem").getByRole("button", { name: "a.txt" }).waitFor();
+    expect(bridge.requests("todos.add").at(-1)).toEqual({ ...added, text: "a.txt" });
     await page.getByRole("combobox", { name: "Project" }).click();
     await page.getByRole("option", { name: "blog" }).click();
     await page.getByText("Nothing is kept for this project yet.").waitFor();

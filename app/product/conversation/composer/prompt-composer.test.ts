@@ -154,7 +154,7 @@ describeWith("Chromium", "a composer", () => {
     const active = () => page.getByRole("option", { selected: true }).textContent();
     await press("Control+k");
     await page.getByRole("dialog", { name: "Command palette" }).waitFor();
-    await page.keyboard.type("saved prompt");
+    await page.keyboard.type("use a saved prompt");
     await press("Enter");
     await expect.poll(written).toBe("/");
     await page.keyboard.type("m");

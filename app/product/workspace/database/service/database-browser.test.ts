@@ -105,6 +105,16 @@ test("only the page that was asked for last is shown, also when it comes first",
   expect([browser.rows.value?.page, browser.rowsState.value]).toEqual([2, { status: "ok" }]);
 });
 
+test("rows of a PostgreSQL table that was asleep come in the order of their keys", async () => {
+  const browser = await open(connection("db", { kind: "postgres" }));
+  browser.selectTable(hats);
+  await settled();
+  const identity = { kind: "primary-key", columns: ["id"] } as const;
+  dbBrowser.describe.mockResolvedValueOnce({ status: "ok", description: { identity } } as never);
+  await browser.reload();
+  expect(dbBrowser.rows.mock.lastCall![0].query.sort).toEqual({ column: "id", direction: "asc" });
+});
+
 test("rows of a sandbox that is waking come by themselves, unless another table is chosen", async () => {
   const browser = await open(connection("db"));
   dbBrowser.rows.mockResolvedValueOnce({ status: "reviving" }).mockResolvedValueOnce({ status: "reviving" });

@@ -42,12 +42,14 @@ export function useDatabaseBrowser({ threadId, dbBrowser, holds = () => false, s
   const entries = shallowRef<readonly DbCatalogEntry[]>([]);
   const table = shallowRef(start?.table ?? null);
   const description = shallowRef<DbTableDescription | null>(null);
-  const query = shallowRef(FIRST_PAGE);
+  const asked = shallowRef(FIRST_PAGE);
   const rows = shallowRef<DbRowsResult | null>(null);
   const count = ref<number | null>(null);
   /** The service that was asked for from elsewhere, until it is listed. */
   let wanted: string | null = null;
 
+  /** What the person asked for, in an order that lasts. */
+  const query = computed((): DbRowQuery => ({ ...asked.value, sort: asked.value.sort ?? defaultOrder() }));
   /** With the database that was chosen on its server. */
   const connection = computed((): DbConnectionSummary | null => {
     const summary = selected.value;
@@ -152,7 +154,7 @@ export function useDatabaseBrowser({ threadId, dbBrowser, holds = () => false, s
 
   function selectTable(next: DbTableRef | null): void {
     table.value = next && { schema: next.schema, name: next.name };
-    query.value = FIRST_PAGE;
+    asked.value = FIRST_PAGE;
     description.value = null;
     rows.value = null;
     count.value = null;
@@ -169,25 +171,17 @@ export function useDatabaseBrowser({ threadId, dbBrowser, holds = () => false, s
     return column && isSafeIdentifier(column) ? { column, direction: "asc" } : null;
   }
 
-  async function openTable(): Promise<void> {
+  async function openTable(options?: { silent?: boolean }): Promise<void> {
     const mine = table.value;
-    void matches.load();
-    const described = tableDescription.load();
-    if (selected.value?.kind === "postgres") {
-      await described;
-      if (mine !== table.value) return;
-      query.value = { ...query.value, sort: defaultOrder() };
-    }
-    await page.load();
+    void matches.load(options);
+    const described = tableDescription.load(options);
+    // The description tells the order. There is none yet either when the database was asleep.
+    if (selected.value?.kind === "postgres" && !description.value) await described;
+    if (mine === table.value) await Promise.all([described, page.load(options)]);
   }
 
   async function reload(options?: { silent?: boolean }): Promise<void> {
-    await Promise.all([
-      catalog.load(options),
-      tableDescription.load(options),
-      page.load(options),
-      matches.load(options),
-    ]);
+    await Promise.all([catalog.load(options), openTable(options)]);
   }
 
   if (start) {
@@ -211,7 +205,7 @@ export function useDatabaseBrowser({ threadId, dbBrowser, holds = () => false, s
     tableId: computed(() => table.value && dbTableId(table.value)),
     description,
     descriptionState: tableDescription.state,
-    query: computed(() => query.value),
+    query,
     rows,
     rowsState: page.state,
     count,
@@ -240,8 +234,7 @@ export function useDatabaseBrowser({ threadId, dbBrowser, holds = () => false, s
     /** Other rows begin at the first page. */
     changeQuery(change: Partial<DbRowQuery>): void {
       const isOtherRows = "search" in change || "filters" in change;
-      const next = { ...query.value, page: 0, ...change };
-      query.value = { ...next, sort: next.sort ?? defaultOrder() };
+      asked.value = { ...asked.value, page: 0, ...change };
       void page.load();
       if (isOtherRows) void matches.load();
     },

@@ -7,17 +7,28 @@ import type { Identity } from "#lib/auth/commit-identity.ts";
 import { commitIdentityEnv } from "#lib/auth/commit-identity.ts";
 import { contains, lookAt } from "../base/paths.ts";
 import { records } from "../workspace/git/git-files.ts";
-import type { GitResult } from "../workspace/git/git-runner.ts";
+import type { GitCall, GitResult } from "../workspace/git/git-runner.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { bringLargeFiles } from "./large-files.ts";
-import type { ScratchCheckout } from "./scratch-checkout.ts";
+
+/** A checkout of the person's repository in a folder of ours. */
+type Checkout = {
+  readonly path: string;
+  readonly scratchRoot: string;
+  readonly commonDir: string;
+  readonly objectsPath: string;
+  readonly hooksPath: string;
+  /** The command that limits what git can do there, once it is limited. */
+  within: readonly string[] | undefined;
+  call(argv: readonly string[], call?: Pick<GitCall, "input">): GitCall;
+};
 
 type HookedCheckout = {
   git: GitWriter;
   /** The person's repository. */
   repoRoot: string;
-  checkout: ScratchCheckout;
+  checkout: Checkout;
 };
 
 /** Why the application leaves it to the person to run their hooks, and what then helps is said by whoever refuses. */

@@ -20,7 +20,7 @@ import { commitOf } from "../workspace/git/branch-standing.ts";
 import { baseMergeMessage } from "./base-update.ts";
 import { commitThreadChanges } from "./commit.ts";
 import type { SkippedPath } from "./commit-plan.ts";
-import type { DeliveryServices } from "./delivery-services.ts";
+import type { RepoServices } from "./delivery-services.ts";
 import { firstPrompt } from "./first-prompt.ts";
 import type { HookChanges } from "./hook-changes.ts";
 import { bringHookChanges } from "./hook-changes.ts";
@@ -29,17 +29,6 @@ import { LocalPublish, pullRequestView } from "./publish.ts";
 import { RepoMerge } from "./repo-merge.ts";
 import type { RepoContext, RepoCopy } from "./repo-views.ts";
 import { hasUncommitted } from "./uncommitted.ts";
-
-export type RepoDeliveryOptions = DeliveryServices & {
-  /** The repository's folder in those of the threads; empty for the folder's own. */
-  dir: string;
-  /** Counts the work as the thread's until it ends. */
-  hold<Result>(threadId: string, work: () => Promise<Result>): Promise<Result>;
-  /** Runs an action on that repository while nothing else of Tarnwick's uses the folder. */
-  operation<Result>(threadId: string, action: (context: RepoContext) => Promise<Result>): Promise<Result>;
-  /** The folder of ours in which commits are made. */
-  scratchRoot(): Promise<string>;
-};
 
 export type CommitOptions = {
   /** The message of the agent that commits. */
@@ -53,13 +42,13 @@ export type CommitOptions = {
 /** Takes the work of threads in one repository from their copies onto their branches, and on from there. */
 export class RepoDelivery {
   readonly publish: LocalPublish;
-  readonly #options: RepoDeliveryOptions;
+  readonly #options: RepoServices;
   readonly #delivery: Delivery;
   readonly #merges: RepoMerge;
   /** By thread, why its last commit came to nothing, for whoever was not there to read it. */
   readonly #refusals = new Map<string, CommitRefusal>();
 
-  constructor(options: RepoDeliveryOptions) {
+  constructor(options: RepoServices) {
     const { changed, controller, dir, gh, git, log, operation } = options;
     this.#options = options;
     this.#delivery = controller.delivery.forRepo(dir);

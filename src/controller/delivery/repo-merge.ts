@@ -13,15 +13,12 @@ import type { Checkpoint } from "../workspace/records.ts";
 import type { BaseConflict, BaseUpdated, BaseUpdateRequest } from "./base-update.ts";
 import { updateFromBase } from "./base-update.ts";
 import { moveCheckpoint } from "./checkpoint-move.ts";
+import type { RepoServices } from "./delivery-services.ts";
 import type { MergeOutcome, MergeRequest } from "./merge.ts";
 import { baseTarget, mergeThreadBranch } from "./merge.ts";
-import type { RepoDeliveryOptions } from "./repo-delivery.ts";
 import type { RepoContext } from "./repo-views.ts";
 
-type RepoMergeOptions = Pick<
-  RepoDeliveryOptions,
-  "changed" | "controller" | "git" | "log" | "operation" | "scratchRoot"
-> & {
+type RepoMergeOptions = Pick<RepoServices, "changed" | "controller" | "git" | "log" | "operation" | "scratchRoot"> & {
   /** What is on record for the repository. */
   delivery: Delivery;
   identity(root: string): Promise<Identity>;

@@ -63,6 +63,12 @@ export function isHiddenWrite(error: unknown): boolean {
   return error instanceof ClientFailed && /cannot execute .+ in a read.only transaction/i.test(error.output);
 }
 
+/** The server ended without a word while it worked, maybe right after it had saved. */
+export function isCutOff(error: unknown): boolean {
+  if (!(error instanceof ClientFailed) || /FATAL:/.test(error.output)) return false;
+  return /connection to server was lost|Lost connection to .*during query/i.test(error.output);
+}
+
 function cleanLine(line: string): string {
   const isEmpty = [CLIENT_NOISE_RE, OWN_LINE_RE, POINTER_RE].some((noise) => noise.test(line.trim()));
   if (isEmpty) return "";

@@ -1,7 +1,7 @@
 import type { ParsedConsoleResult } from "#lib/db-browser/adapters/types.ts";
 import { connectionsFromServices, parseSqliteDiscovery, sqliteDiscoveryOp } from "#lib/db-browser/connections.ts";
 import type { DbBrowserMethod, DbBrowserReply, DbBrowserRequest } from "#shared/db-browser/contract.ts";
-import { changeErrorMessage, engineErrorMessage, isHiddenWrite } from "./client-error.ts";
+import { changeErrorMessage, engineErrorMessage, isCutOff, isHiddenWrite } from "./client-error.ts";
 import { CALL, FIRST_CALL, read, write } from "./client-run.ts";
 import { ClientFailed } from "./database-shell.ts";
 import { describeTable, TableReader } from "./described-table.ts";
@@ -27,7 +27,7 @@ class UnknownOutcome extends Error {}
 /** Only an engine that refused a change tells that nothing came of it: its client may have ended after the work was done. */
 function failureOfChange(error: unknown, message: string): unknown {
   if (error instanceof NoAnswer) return error;
-  return error instanceof ClientFailed ? new Error(message) : new UnknownOutcome(message);
+  return error instanceof ClientFailed && !isCutOff(error) ? new Error(message) : new UnknownOutcome(message);
 }
 
 type Answers = {

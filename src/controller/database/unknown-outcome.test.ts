@@ -31,6 +31,7 @@ function browserWhose(failure: Error) {
 
 test.each([
   [new Error("The database client was stopped."), false],
+  [new ClientFailed({ stdout: "", stderr: "connection to server was lost" }), false],
   [new ClientFailed({ stdout: "", stderr: "ERROR:  no" }), true],
 ])("a change whose client ended with %j surely failed: %o", async (failure, isSure) => {
   const browser = browserWhose(failure);
@@ -44,7 +45,9 @@ test.each([
   ];
   for (const answer of await Promise.allSettled(asked)) {
     expect(answer).toMatchObject(
-      isSure ? { value: { status: "engine-error", message: "ERROR:  no" } } : { reason: { message: failure.message } },
+      isSure
+        ? { value: { status: "engine-error", message: "ERROR:  no" } }
+        : { reason: { message: failure instanceof ClientFailed ? failure.output : failure.message } },
     );
   }
 });

@@ -28,7 +28,6 @@ import { SideAnswers } from "./asides/side-answers.ts";
 import { COMMIT_STAGE_LABEL, LocalCommitStage } from "./commit-stage.ts";
 import { LocalWorkQueue } from "./coordinator/work-queue.ts";
 import { engineServices } from "./engine-services.ts";
-import { ForumTurns } from "./forum-turns/forum-turns.ts";
 import { GOAL_STAGE_LABEL, LocalGoalStage } from "./goal-stage.ts";
 import { LocalModels } from "./local-models.ts";
 import type { ExecutionOptions } from "./options.ts";
@@ -40,6 +39,7 @@ import { StageEngine } from "./stage-engine.ts";
 import { TarnScheduler } from "./tarn/tarn-scheduler.ts";
 import { TarnTurns } from "./tarn/tarn-turns.ts";
 import { ThreadRuns } from "./thread-runs.ts";
+import { ForumTurns } from "./turns/forum-turns.ts";
 import { ThreadWakeupTimer } from "./wakeup-timer.ts";
 
 /** How the run side ends: "update" leaves engines and containers to the controller that comes next. */

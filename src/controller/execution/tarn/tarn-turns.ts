@@ -1,4 +1,3 @@
-import { setImmediate as otherWork } from "node:timers/promises";
 import { COORDINATOR_BOT } from "#lib/bots/coordination-agents.ts";
 import type { Log } from "#lib/log.ts";
 import { tarnTurnBriefing } from "#lib/tarn/turn-briefing.ts";
@@ -9,7 +8,8 @@ import type { Controller } from "../../facade/controller.ts";
 import { QUIT_ENDINGS } from "../../storage/runs/quit-endings.ts";
 import { NO_REPLY } from "../../storage/tarn/turn-cycles.ts";
 import type { TarnTurn } from "../../storage/tarn/turn-queue.ts";
-import { turnEngine } from "../forum-turns/turn-engine.ts";
+import { turnEngine } from "../turns/turn-engine.ts";
+import { TurnRounds } from "../turns/turn-rounds.ts";
 
 const NO_MODEL =
   "Choose a default model in Settings → Thread defaults, or start a thread with a model, then send a message to Tarn again.";
@@ -44,53 +44,38 @@ export type TarnTurnsOptions = {
 /** Has Tarn answer in its conversations, one turn at a time in each, and tells these how its workers fare. */
 export class TarnTurns {
   readonly #options: TarnTurnsOptions;
-  #dispatching: Promise<void> | null = null;
-  #again = false;
-  #isClosed = false;
+  readonly #rounds: TurnRounds;
 
   constructor(options: TarnTurnsOptions) {
     this.#options = options;
+    this.#rounds = new TurnRounds(options.controller, () => this.#round());
   }
 
   /** No turn starts any more. */
   close(): void {
-    this.#isClosed = true;
+    this.#rounds.close();
   }
 
   /**
    * Stops what may not go on, settles the turns whose runs have ended, tells of the workers, and starts the turns that may
-   * start now. It goes by
-   * what is stored alone, so that it also takes up what a crash or a failure left. Never fails.
+   * start now. It goes by what is stored alone, so that it also takes up what a crash or a failure left. Never fails.
    */
   dispatch(): Promise<void> {
-    this.#again = true;
-    this.#dispatching ??= this.#dispatch();
-    return this.#dispatching;
+    return this.#rounds.ask();
   }
 
-  get #isStopping(): boolean {
-    return this.#isClosed || this.#options.controller.isClosing;
-  }
-
-  async #dispatch(): Promise<void> {
+  #round(): Promise<void> {
     const { tarnTurns } = this.#options.controller;
-    // Whoever told of a run's end is done with it by then.
-    await otherWork();
-    while (this.#again && !this.#isStopping) {
-      this.#again = false;
-      await this.#apart("Could not look after Tarn's work.", async () => {
-        await this.#apart("Could not stop what Tarn is at.", () => this.#callOff());
-        for (const runId of tarnTurns.endedRunIds())
-          await this.#apart("Could not settle a turn of Tarn.", () => this.#settle(runId));
-        await this.#hearWorkers();
-        for (const turn of tarnTurns.candidates()) {
-          if (this.#isStopping) return;
-          await this.#apart("Tarn could not start its reply.", () => this.#start(turn));
-        }
-      });
-    }
-    // Nothing waits between the last look for another request and this.
-    this.#dispatching = null;
+    return this.#apart("Could not look after Tarn's work.", async () => {
+      await this.#apart("Could not stop what Tarn is at.", () => this.#callOff());
+      for (const runId of tarnTurns.endedRunIds())
+        await this.#apart("Could not settle a turn of Tarn.", () => this.#settle(runId));
+      await this.#hearWorkers();
+      for (const turn of tarnTurns.candidates()) {
+        if (this.#rounds.isStopping) return;
+        await this.#apart("Tarn could not start its reply.", () => this.#start(turn));
+      }
+    });
   }
 
   /** What fails for one must not hold up the others; the next look tries it again. */
@@ -98,7 +83,7 @@ export class TarnTurns {
     try {
       await step();
     } catch (error) {
-      if (!this.#isStopping) this.#options.log(failure, error);
+      if (!this.#rounds.isStopping) this.#options.log(failure, error);
     }
   }
 
@@ -114,12 +99,12 @@ export class TarnTurns {
       if (engineId === null) throw new Error(NO_MODEL);
       const capturedThrough = tarnTurns.newestRow(scopeKey);
       const prompt = this.#briefing(turn, engineId);
-      if (await startTarnTurn({ turnId, projectId, prompt, engineId, capturedThrough })) this.#again = true;
+      if (await startTarnTurn({ turnId, projectId, prompt, engineId, capturedThrough })) void this.#rounds.ask();
     } catch (error) {
-      if (this.#isStopping) return;
+      if (this.#rounds.isStopping) return;
       const message = sentenceOf(error, "The turn could not start.");
       if (tarnTurns.failPending(turnId, message)) tarnAutonomy.failedTurn(turn, message);
-      this.#again = true;
+      void this.#rounds.ask();
       this.#options.changed();
       throw error;
     }

@@ -1,4 +1,3 @@
-import { setImmediate as otherWork } from "node:timers/promises";
 import { systemBotName } from "#lib/bots/bot-seeds.ts";
 import { COORDINATOR_BOT } from "#lib/bots/coordination-agents.ts";
 import type { Summons } from "#lib/forum-agents/summons.ts";
@@ -15,6 +14,7 @@ import type { ForumMention } from "../../storage/forum/mentions.ts";
 import { QUIT_ENDINGS } from "../../storage/runs/quit-endings.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import { NO_TURN_MODEL, turnEngine } from "./turn-engine.ts";
+import { TurnRounds } from "./turn-rounds.ts";
 
 /** How many of a topic's posts a specialist is given. */
 const TURN_POST_WINDOW = 60;
@@ -49,17 +49,16 @@ type EndedTurn = ReturnType<Controller["forumMentions"]["runningWithEndedRuns"]>
 /** Has the specialists answer whom a forum post summons: each turn in a hidden thread of its own. */
 export class ForumTurns {
   readonly #options: ForumTurnsOptions;
-  #dispatching: Promise<void> | null = null;
-  #again = false;
-  #isClosed = false;
+  readonly #rounds: TurnRounds;
 
   constructor(options: ForumTurnsOptions) {
     this.#options = options;
+    this.#rounds = new TurnRounds(options.controller, () => this.#round());
   }
 
   /** A post summoned specialists, or a limit kept one from being summoned. */
   async posted(topicId: string, { notice }: Summons): Promise<void> {
-    if (this.#isStopping) return;
+    if (this.#rounds.isStopping) return;
     if (notice) this.#postNotice(topicId, notice);
     await this.dispatch();
   }
@@ -72,37 +71,21 @@ export class ForumTurns {
 
   /** No turn starts any more. */
   close(): void {
-    this.#isClosed = true;
+    this.#rounds.close();
   }
 
   /** Settles the turns whose runs have ended, and starts those that may start now. */
   dispatch(): Promise<void> {
-    this.#again = true;
-    this.#dispatching ??= this.#dispatch();
-    return this.#dispatching;
+    return this.#rounds.ask();
   }
 
-  get #isStopping(): boolean {
-    return this.#isClosed || this.#options.controller.isClosing;
-  }
-
-  async #dispatch(): Promise<void> {
+  async #round(): Promise<void> {
     const { controller, log } = this.#options;
     const { forumMentions } = controller;
-    // Whoever told of a run's end is done with it by then.
-    await otherWork();
-    try {
-      while (this.#again && !this.#isStopping) {
-        this.#again = false;
-        for (const turn of forumMentions.runningWithEndedRuns()) this.#settleApart(turn);
-        for (const { id, targetBotSlug } of forumMentions.startable()) {
-          if (this.#isStopping) return;
-          await this.#start(id).catch((error) => log(`Could not start the ${targetBotSlug} turn.`, error));
-        }
-      }
-    } finally {
-      // Nothing waits between the last look for another request and this.
-      this.#dispatching = null;
+    for (const turn of forumMentions.runningWithEndedRuns()) this.#settleApart(turn);
+    for (const { id, targetBotSlug } of forumMentions.startable()) {
+      if (this.#rounds.isStopping) return;
+      await this.#start(id).catch((error) => log(`Could not start the ${targetBotSlug} turn.`, error));
     }
   }
 
@@ -122,7 +105,7 @@ export class ForumTurns {
       const started = await controller.startForumTurn({ mentionId: id, claimedAt, projectId, slug, prompt, engineId });
       if (!started) log(`The ${slug} turn lost its claim before it started.`);
     } catch (error) {
-      if (this.#isStopping) return forumMentions.release(id, claimedAt);
+      if (this.#rounds.isStopping) return forumMentions.release(id, claimedAt);
       this.#giveUp(turn, { status: "failed", detail: sentenceOf(error, "The turn could not start.") });
       throw error;
     }

@@ -29,7 +29,10 @@ export function useFocusKeeper(): void {
       if (document.activeElement !== document.body) return;
       const isPageLeft = target.closest("[inert]") !== null;
       if (target.isConnected && !isPageLeft) return;
-      const next = isPageLeft ? null : nearby.find((element) => element.isConnected && element.checkVisibility());
+      // Only what the Tab key reaches: the handle of a pane is no place to go on.
+      const isPlace = (element: HTMLElement) =>
+        element.isConnected && element.tabIndex >= 0 && element.checkVisibility();
+      const next = isPageLeft ? null : nearby.find(isPlace);
       // The nearest one may still be far from what is in view: whoever reads there has not asked to leave.
       if (next) next.focus({ preventScroll: true });
       else focusPageName();

@@ -90,6 +90,10 @@ function answerTo(
     case "_count":
       return [200, { count: matching().length }];
     case "_search": {
+      if (body.includes('"query":"/')) {
+        const root_cause = [{ type: "query_shard_exception", reason: "Failed to parse query [/]" }];
+        return [400, { error: { type: "search_phase_execution_exception", reason: "all shards failed", root_cause } }];
+      }
       const hits = matching().map(([_id, _source]) => ({ _index: index, _id, _score: 1, _source }));
       const from = Number(asked["from"] ?? 0);
       const page = hits.slice(from, from + Number(asked["size"] ?? 10));

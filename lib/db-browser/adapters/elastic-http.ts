@@ -108,7 +108,7 @@ export function esBlockError(block: EsBlock | undefined): string {
   const { status, body } = block;
   if (status === 0) return "The search engine could not be reached.";
   if (isPlainObject(body)) {
-    const { error } = body;
+    const error = causeOf(body["error"]);
     const reason = isPlainObject(error) ? (sentence(error["reason"]) ?? sentence(error["type"])) : sentence(error);
     if (reason !== undefined) return reason;
     if (body["result"] === "not_found") {
@@ -120,6 +120,12 @@ export function esBlockError(block: EsBlock | undefined): string {
   }
   const text = block.text.trim();
   return text !== "" && text.length <= 200 ? `HTTP ${status}: ${text}` : `The search engine answered HTTP ${status}.`;
+}
+
+/** Of a search that failed, the error itself says only "all shards failed". */
+function causeOf(error: unknown): unknown {
+  const causes = isPlainObject(error) && error["type"] === "search_phase_execution_exception" && error["root_cause"];
+  return Array.isArray(causes) && isPlainObject(causes[0]) ? causes[0] : error;
 }
 
 function sentence(value: unknown): string | undefined {

@@ -222,6 +222,7 @@ test.each([
   ["GET shop", 'A path starts with "/": "shop"'],
   ["GET /$(id)", 'That path has characters this console will not send: "/$(id)"'],
   ["GET /gone/_count", "elasticsearch: no such index [gone]"],
+  ['GET /shop/_search\n{"query":{"query_string":{"query":"/"}}}', "elasticsearch: Failed to parse query [/]"],
 ])("%j is refused", async (text, message) => {
   const { ask } = await openShop();
   expect(await ask("query", { text, mode: "run" })).toEqual({ status: "engine-error", message });

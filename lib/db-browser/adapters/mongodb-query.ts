@@ -29,10 +29,17 @@ export function mongoFilter({ search, filters }: DbCountQuery, context: MongoQue
   return conditions.length > 1 ? { $and: conditions } : (conditions[0] ?? {});
 }
 
-export function mongoSort(sort: DbSort | null, context: MongoQueryContext): Record<string, 1 | -1> {
+/**
+ * Documents with one value are in the order of their ids, or one could stand on two pages, and another on none. An index
+ * of the field has an order of its own for them, and would be of no use with the ids.
+ */
+export function mongoSort(sort: DbSort | null, { columns, indexes }: DbTableDescription): Record<string, 1 | -1> {
   if (!sort) return { [MONGO_ID_FIELD]: 1 };
-  resolveField(sort.column, context);
-  return { [sort.column]: sort.direction === "desc" ? -1 : 1 };
+  const { column } = sort;
+  resolveField(column, mongoQueryContext({ columns }));
+  const direction = sort.direction === "desc" ? -1 : 1;
+  const isIndexed = indexes.some(({ definition }) => definition.startsWith(`{${JSON.stringify(column)}:`));
+  return isIndexed ? { [column]: direction } : { [column]: direction, [MONGO_ID_FIELD]: direction };
 }
 
 function searchCondition(text: string, context: MongoQueryContext): JsonObject {

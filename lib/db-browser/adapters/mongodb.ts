@@ -26,7 +26,7 @@ export function createMongoAdapter(url: string): DbAdapter {
       return mongoScriptOp(url, [
         `var __tarn_coll = ${mongoCollectionExpr(name)};`,
         `var __tarn_filter = ${mongoEjson(mongoFilter(query, context))};`,
-        `var __tarn_docs = __tarn_coll.find(__tarn_filter).sort(${mongoJsJson(mongoSort(query.sort, context))}).skip(${from}).limit(${query.pageSize + 1}).toArray();`,
+        `var __tarn_docs = __tarn_coll.find(__tarn_filter).sort(${mongoJsJson(mongoSort(query.sort, description))}).skip(${from}).limit(${query.pageSize + 1}).toArray();`,
         `var __tarn_total = __tarn_coll.countDocuments(__tarn_filter, { limit: ${MONGO_TOTAL_CAP} });`,
         "__tarn_result = { docs: __tarn_docs, total: __tarn_total };",
       ]);

@@ -23,6 +23,7 @@ import { describeWith } from "#test/machine.ts";
 import { addProject } from "#test/projects.ts";
 import { createRepository, runGit } from "#test/repository.ts";
 import { smallDisk } from "#test/small-disk.ts";
+import { addSwappedFolder } from "#test/swapped-folder.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { ControllerProcess } from "../../platform/loopback/controller-process.ts";
 import { Connection } from "../storage/connection.ts";
@@ -147,6 +148,19 @@ test("a repository to which an agent commits is whole in a backup that is made m
     expect(await runGit(copy, "fsck", "--full", "--no-dangling")).toBe("");
     expect(await readdir(join(copy, ".git"))).not.toContain("index.lock");
   }
+});
+
+test("a program that swaps folders of its thread's copy for links brings nothing into a backup, and prevents none", async () => {
+  const dataDir = await closedData({ [`${THREAD}/0`]: "" });
+  await addSwappedFolder(join(dataDir, THREAD));
+  const texts = new Set<string>();
+  const destination = await temporaryFolder();
+  for (let count = 0; count < 80; count++) {
+    const { path } = await exportBackup({ dataDir, destination, appVersion: "1", isInUse: true });
+    for (const name of await readdir(path, { recursive: true }))
+      if (name.endsWith("page.html")) texts.add(await readFile(join(path, name), "utf8"));
+  }
+  expect([...texts]).toEqual(["needle inside"]);
 });
 
 test.each<[string, (dataDir: string) => Promise<unknown>, string]>([

@@ -125,7 +125,7 @@ export class RootsCopy {
     } catch (error) {
       if (this.#isInUse && (isMissing(error) || !(await lstatIfPresent(join(this.#dataDir, path))))) {
         this.#hasPacked ||= path.includes("/objects/");
-      } else if (isOfThread(path) && (error instanceof Unfit || isClosed(error))) {
+      } else if (isOfThread(path) && (error instanceof Unfit || isClosed(error) || isOtherKind(error))) {
         this.#leftOut++;
       } else throw error;
     }
@@ -151,6 +151,11 @@ function turnOf(name: string): number {
 /** Whether the path says that Git is at work, which nobody is in the backup. */
 function isGitLock(path: string): boolean {
   return /\.git\/.*\.lock$/.test(path);
+}
+
+/** Whether a link or folder became something else between the look at it and its reading. */
+function isOtherKind(error: unknown): boolean {
+  return ["EINVAL", "ENOTDIR"].includes((error as NodeJS.ErrnoException).code!);
 }
 
 /** Whether the path lies in a thread's copy of its project, where agents write. */

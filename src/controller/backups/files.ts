@@ -1,15 +1,18 @@
 import { createHash } from "node:crypto";
 import type { BigIntStats } from "node:fs";
+import { lstatSync } from "node:fs";
 import { lstat, open, realpath } from "node:fs/promises";
-import { dirname } from "node:path";
+import { basename, dirname } from "node:path";
 import { foldedName } from "../base/folded-name.ts";
 import { mapConcurrent, READ_ORDINARY, syncDirectory } from "../base/paths.ts";
+import { lookInside } from "../workspace/git/file-content.ts";
 import type { Entry } from "./manifest.ts";
 import { MAX_FILE_BYTES, Unfit } from "./manifest.ts";
 
 /** Enough that a disk can write several files in one go: each is flushed by itself. */
 export const AT_ONCE = 16;
 const CHUNK = 1024 ** 2;
+const REPLACED = "A backup source parent was replaced by a symbolic link.";
 const INTEGRITY = "Backup integrity check failed. Existing app data was retained.";
 
 /** What a file holds, as the manifest has it. */
@@ -31,13 +34,27 @@ export class BackupDamaged extends Error {
 /** Whether no symbolic link is on the way there. A Mac answers with the names as the disk spells them. */
 async function isStraight(path: string): Promise<boolean> {
   const found = await realpath(path).catch(() => null);
-  return found === path || (found !== null && foldedName(found) === foldedName(path));
+  return found !== null && isSamePath(found, path);
+}
+
+function isSamePath(found: string, path: string): boolean {
+  return found === path || foldedName(found) === foldedName(path);
+}
+
+/** Whether the open file is the one at the path, also while a program swaps folders on the way there for links. */
+function isAt(path: string, opened: BigIntStats): boolean {
+  const folder = dirname(path);
+  // Within the folder, where the system says truly which one it is.
+  const found = lookInside(folder, basename(path), (name) =>
+    isSamePath(process.cwd(), folder) ? lstatSync(name, { bigint: true }) : null,
+  );
+  return found?.ino === opened.ino && found.dev === opened.dev;
 }
 
 /** Fails unless it is a folder with no symbolic link on the way to it. */
 export async function ordinaryDirectory(path: string): Promise<void> {
   if (!(await isStraight(path)) || !(await lstat(path)).isDirectory())
-    throw new Error("Choose an ordinary folder without symbolic-link parents.");
+    throw new Unfit("Choose an ordinary folder without symbolic-link parents.");
 }
 
 /** Fails unless it is a regular file. One with other names may be shared with what lies outside. */
@@ -66,7 +83,7 @@ type CopyOptions = {
  */
 export async function copyRegular(source: string, target: string, options: CopyOptions = {}): Promise<FileContent> {
   const { expected, mayBeShared = false, mayChange = false } = options;
-  if (!(await isStraight(dirname(source)))) throw new Error("A backup source parent was replaced by a symbolic link.");
+  if (!(await isStraight(dirname(source)))) throw new Unfit(REPLACED);
   const found = await ordinaryFile(source, { mayBeShared });
   if (found.size > MAX_FILE_BYTES) throw new Error("A backup file exceeds the 16 GB limit.");
   const executable = expected?.executable ?? isExecutable(found);
@@ -74,6 +91,8 @@ export async function copyRegular(source: string, target: string, options: CopyO
   await using input = await open(source, READ_ORDINARY);
   const opened = await input.stat({ bigint: true });
   if ((opened.ino !== found.ino || opened.dev !== found.dev) && !mayChange) throw new FileChanged();
+  // Whoever saves the file just now puts another one there.
+  if (!isAt(source, opened)) throw mayChange ? new Unfit(REPLACED) : new FileChanged();
   await using output = await open(target, "wx", executable ? 0o700 : 0o600);
   const digest = createHash("sha256");
   const size = Number(found.size);

@@ -1,5 +1,6 @@
 import { onScopeDispose, type Ref, ref } from "vue";
 import type { DbConnectionSummary } from "#shared/db-browser/types.ts";
+import { TimeLimit } from "#shared/time-limit.ts";
 import { failureMessage } from "../../../shell/base/status/failure-message.ts";
 import type { DatabaseBrowserService } from "./database-browser-service.ts";
 
@@ -22,10 +23,12 @@ export function useServiceStart(options: ServiceStartOptions) {
   const startError = ref<string | null>(null);
   let latest = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let limit: TimeLimit | undefined;
 
   function stopStartPolling(): void {
     latest++;
     clearTimeout(timer);
+    limit?.stop();
     startingServices.value = false;
   }
   onScopeDispose(stopStartPolling);
@@ -39,10 +42,10 @@ export function useServiceStart(options: ServiceStartOptions) {
     startError.value = null;
     startingServices.value = true;
     const mine = ++latest;
-    const deadline = Date.now() + LIMIT_MS;
+    limit = new TimeLimit(LIMIT_MS, () =>
+      fail("The service did not come up in time. Check the Environment tab for its logs."),
+    );
     async function poll(): Promise<void> {
-      if (Date.now() > deadline)
-        return fail("The service did not come up in time. Check the Environment tab for its logs.");
       await reloadConnections();
       if (mine !== latest) return;
       if (selectedConnection.value?.status !== "ready") {

@@ -6,7 +6,8 @@ export const chooseFolder: Platform["chooseFolder"] = async (asked) => {
   const { window, title, message, button, create, archive } = asked;
   const options: OpenDialogOptions = {
     title,
-    ...(message && { message }),
+    // A Mac shows no title there.
+    message: message ?? title,
     ...(button && { buttonLabel: button }),
     ...(archive && { filters: [{ name: "Zip archives", extensions: ["zip"] }] }),
     properties: [

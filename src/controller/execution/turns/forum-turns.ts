@@ -1,6 +1,7 @@
 import { systemBotName } from "#lib/bots/bot-seeds.ts";
 import { COORDINATOR_BOT } from "#lib/bots/coordination-agents.ts";
 import type { Summons } from "#lib/forum-agents/summons.ts";
+import { withoutSummons } from "#lib/forum-agents/summons.ts";
 import { turnBriefing } from "#lib/forum-agents/turn-briefing.ts";
 import type { Log } from "#lib/log.ts";
 import { accountName } from "#lib/runtime/account-name.ts";
@@ -192,8 +193,7 @@ export class ForumTurns {
     { status, detail, reason }: { status: "skipped" | "failed"; detail: string; reason?: string | null },
   ): void {
     const { forumMentions } = this.#options.controller;
-    // A name in it would summon somebody.
-    const told = cutText(reason || detail, 1_000).replaceAll("@", "@\u2060");
+    const told = withoutSummons(cutText(reason || detail, 1_000));
     const body = `**${nameOfBot(targetBotSlug)} gave no answer.** ${told}\n\nMention the specialist again to ask once more.`;
     const isTold = this.#reply(topicId, body, () => forumMentions.settle(id, status, detail));
     if (!isTold) forumMentions.settle(id, status, detail);

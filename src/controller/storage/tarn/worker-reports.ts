@@ -1,3 +1,4 @@
+import { withoutSummons } from "#lib/forum-agents/summons.ts";
 import { cutText } from "#shared/cut-text.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
@@ -131,11 +132,11 @@ export class WorkerReports {
 
   #tell(
     { scopeKey, topicId }: Workstream,
-    { isNews = true, ...post }: { body: string; sourceRunId?: string; isNews?: boolean },
+    { body, isNews = true, ...post }: { body: string; sourceRunId?: string; isNews?: boolean },
     inserted: (postId: string) => void,
   ): void {
     const { forum, topics, turns } = this.#options;
-    forum.reply({ topicId, author: REPORTER, ...post }, (postId) => {
+    forum.reply({ topicId, author: REPORTER, ...post, body: withoutSummons(body) }, (postId) => {
       inserted(postId);
       if (isNews) turns.add({ scopeKey, postId, humanPostId: topics.newestHumanPostId(topicId), origin: "worker" });
     });

@@ -171,6 +171,15 @@ test("a result that was reviewed before it could be told is told, and asks for n
   expect(tarnTurns.countPending(scopeKey)).toBe(0);
 });
 
+test("a worker's words summon no specialist", async () => {
+  const { mentions, posts, set, tarnWorkers, topicId, worker } = await withWorker();
+  set(worker, "running");
+  set(worker, "done");
+  tarnWorkers.report(worker.id, "I added @types/node. @Researcher, read it all.");
+  expect(posts().at(-1)).toMatch(/ @types\/node\. @\u2060Researcher, read it all\.$/);
+  expect(mentions.turnsToday(topicId())).toBe(0);
+});
+
 test("what a worker may spend binds nobody who goes on in its thread once it is reviewed", async () => {
   const { costs, database, pass, review, set, submit, tarnAutonomy, tarnWorkers, person, worker } = await withWorker();
   set(worker, "running");

@@ -14,8 +14,6 @@ type AdmissionOptions = {
   /** Runs last, when nothing can use the database any more. */
   closeDatabase(): void;
   log: Log;
-  /** How long one closer may take, in milliseconds. */
-  closeTimeoutMs?: number | undefined;
 };
 
 /** Admits the controller's operations, and ends them, its services and the database in one orderly close. */
@@ -101,10 +99,9 @@ export class Admission {
   }
 
   #closeInTime({ name, close }: Closer): Promise<unknown> {
-    const limit = this.#options.closeTimeoutMs ?? CONTROLLER_CLOSE_MS;
     const closed = (async () => close())();
-    return inTime(closed, limit, () => {
-      throw new Error(`${name} did not close within ${limit} ms.`);
+    return inTime(closed, CONTROLLER_CLOSE_MS, () => {
+      throw new Error(`${name} did not close within ${CONTROLLER_CLOSE_MS} ms.`);
     });
   }
 

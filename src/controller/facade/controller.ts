@@ -9,7 +9,6 @@ import type { MethodsOf } from "../base/parts.ts";
 import { offerMethods } from "../base/parts.ts";
 import { Database } from "../storage/database.ts";
 import { ArtifactFiles } from "../storage/media/artifact-files.ts";
-import type { ApplyPlanRequest } from "../workspace/copies/apply-plan.ts";
 import type { CopyHooks } from "../workspace/copies/checkpoint.ts";
 import type { CloseReport } from "./admission.ts";
 import { Admission } from "./admission.ts";
@@ -24,9 +23,6 @@ export type ControllerOptions = Partial<KeychainFunctions> & {
   log?: Log;
   /** For tests that change a folder while a copy of it is made, or while a copy is compared with it. */
   hooks?: CopyHooks;
-  applyPlanHooks?: ApplyPlanRequest["hooks"];
-  /** How long one closer may take, in milliseconds. */
-  subsystemCloseTimeoutMs?: number;
   /** Holds the code of the starter projects; without it only a blank project starts from a template. */
   startersDir?: string;
   /** Holds the built scripts of the artifact viewer; without it artifacts are shown, and take no feedback. */
@@ -73,7 +69,7 @@ export class Controller {
   }
 
   private constructor(database: Database, options: ControllerOptions) {
-    const { applyPlanHooks, artifactViewerDir = null, hooks, startersDir = null, subsystemCloseTimeoutMs } = options;
+    const { artifactViewerDir = null, hooks, startersDir = null } = options;
     const log = quietLog(options.log);
     const stores = openStores(database, log, options);
     const listeners = new Listeners(log);
@@ -81,7 +77,6 @@ export class Controller {
     this.#admission = new Admission({
       closeDatabase: () => database.close(),
       log,
-      closeTimeoutMs: subsystemCloseTimeoutMs,
     });
     Object.assign(this, stores);
     offerMethods(this, [
@@ -92,7 +87,6 @@ export class Controller {
         listeners,
         log,
         copyHooks: hooks,
-        planHooks: applyPlanHooks,
         startersDir,
       }),
     ]);

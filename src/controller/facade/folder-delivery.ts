@@ -2,7 +2,7 @@ import type { WorkspaceApplyPlan } from "#ipc/workspace.ts";
 import type { Projects } from "../storage/projects.ts";
 import type { Threads } from "../storage/threads/threads.ts";
 import type { Workspaces } from "../storage/workspaces.ts";
-import type { ApplyPlanRequest, FolderAccess } from "../workspace/copies/apply-plan.ts";
+import type { FolderAccess } from "../workspace/copies/apply-plan.ts";
 import { planApply } from "../workspace/copies/apply-plan.ts";
 import type { PreparedWorkspace, WorkspaceFileService } from "../workspace/files/files.ts";
 import { DIRECTORY_THREAD, DirectoryThreadRefused } from "../workspace/folders/directory.ts";
@@ -39,7 +39,6 @@ type FolderDeliveryOptions = {
   workspaces: Workspaces;
   files: WorkspaceFileService;
   claims: SourceClaims;
-  planHooks: ApplyPlanRequest["hooks"];
 };
 
 /** Brings a thread's copy and the person's folder together, while nothing else of Tarnwick's uses the folder. */
@@ -52,7 +51,7 @@ export class FolderDelivery {
 
   /** Tells what applying the thread's copy to the folder would do. It writes nothing. */
   applyPlan(threadId: string): Promise<WorkspaceApplyPlan> {
-    const { admission, claims, files, planHooks, projects } = this.#options;
+    const { admission, claims, files, projects } = this.#options;
     return admission.admit(async () => {
       const projectId = this.#projectOfCopy(threadId, DIRECTORY_THREAD.apply);
       // The copy is read before the claim: that takes long, and the folder is not needed for it.
@@ -64,7 +63,6 @@ export class FolderDelivery {
           checkpoint: workspace.checkpoint,
           changes,
           folder: () => this.applyFolder(workspace),
-          ...(planHooks && { hooks: planHooks }),
         }),
       );
     });

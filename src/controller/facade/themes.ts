@@ -1,6 +1,5 @@
 import type { Log } from "#lib/log.ts";
 import { PublishedTemplates } from "../templates/published-templates.ts";
-import type { ApplyPlanRequest } from "../workspace/copies/apply-plan.ts";
 import type { CopyHooks } from "../workspace/copies/checkpoint.ts";
 import type { Admission } from "./admission.ts";
 import { AgentFacade } from "./agent.ts";
@@ -28,7 +27,6 @@ type ThemesOptions = {
   listeners: Listeners;
   log: Log;
   copyHooks: CopyHooks | undefined;
-  planHooks: ApplyPlanRequest["hooks"];
   startersDir: string | null;
 };
 
@@ -36,7 +34,7 @@ type ThemesOptions = {
  * What is done with the stores, one part for each theme. What a store answers by itself needs no operation here: the
  * operation table asks the store.
  */
-export function themes({ stores, startersDir, planHooks, ...others }: ThemesOptions) {
+export function themes({ stores, startersDir, ...others }: ThemesOptions) {
   const { admission, listeners, log } = others;
   const { goals, pricing, projects, runs, settings, usage } = stores;
   const claims = new SourceClaims(projects);
@@ -59,7 +57,7 @@ export function themes({ stores, startersDir, planHooks, ...others }: ThemesOpti
     new EnvironmentConfigs(services),
     new SourcesFacade(services),
     new WorkspacesFacade(services),
-    new FolderDelivery({ ...services, planHooks }),
+    new FolderDelivery(services),
     new ThreadsFacade({ ...services, archive, deliverySources }),
     new RunsFacade(services),
     new AutomationRuns(services),

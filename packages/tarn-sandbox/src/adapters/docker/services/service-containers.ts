@@ -52,7 +52,6 @@ type ServiceContainersOptions = {
   seed?: (target: ServiceTarget, data: { service: string; path: string; image: string }) => Promise<string | null>;
   /** Told when that could not be had, and the service starts empty. */
   unseeded?: (target: ServiceTarget) => Promise<void>;
-  pullTimeoutMs?: number;
   log(line: string): void;
 };
 
@@ -126,11 +125,11 @@ export class ServiceContainers {
     args: string[],
     options: DockerOptions = {},
   ): Promise<void> {
-    const { log, pullTimeoutMs = PULL_TIMEOUT_MS } = this.#options;
+    const { log } = this.#options;
     const problem = `Could not ${verb} ${image}`;
     let result: DockerResult;
     try {
-      result = await this.#docker(target, args, { timeoutMs: pullTimeoutMs, maxBytes: 256 * 1_024, ...options });
+      result = await this.#docker(target, args, { timeoutMs: PULL_TIMEOUT_MS, maxBytes: 256 * 1_024, ...options });
     } catch (error) {
       log(`${problem} (${kindOf(error)}).`);
       throw new ServiceContainerError(`${problem} in time.`);

@@ -1,6 +1,6 @@
 import type { ExclusionReason } from "#ipc/workspace.ts";
+import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import { mapConcurrent } from "../base/paths.ts";
-import { TimeSlices } from "../base/time-slices.ts";
 import { changeExclusions } from "../workspace/copies/change-exclusions.ts";
 import { inCheckpoint } from "../workspace/exclusions.ts";
 import { workspaceIgnores } from "../workspace/folders/ignores.ts";

@@ -1,8 +1,8 @@
 import { lstatSync, mkdirSync, renameSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { inPinnedFolder } from "#lib/runtime/pinned-folder.ts";
+import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import { lookAt } from "../base/paths.ts";
-import { TimeSlices } from "../base/time-slices.ts";
 import { lookInside } from "../workspace/git/file-content.ts";
 import { ensureParents } from "./copy-files.ts";
 

@@ -1,6 +1,6 @@
 import { symlinkSync } from "node:fs";
 import { basename, join } from "node:path";
-import { TimeSlices } from "../base/time-slices.ts";
+import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import { git as inspect } from "../workspace/git/git.ts";
 import { dottedPaths, records, steersCheckout } from "../workspace/git/git-files.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";

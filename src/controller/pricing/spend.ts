@@ -1,8 +1,8 @@
 import type { SpendBudgets, SpendGroup, SpendOverview, SpendTotals } from "#ipc/usage.ts";
 import { spendBudgetsSchema } from "#ipc/usage.ts";
+import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import { providerOfEngine } from "#shared/engines/engine-id.ts";
 import { ownServerModelId } from "#shared/engines/own-server-model.ts";
-import { TimeSlices } from "../base/time-slices.ts";
 import type { Database } from "../storage/database.ts";
 import type { Settings } from "../storage/settings.ts";
 import { callCost } from "./call-cost.ts";

@@ -1,7 +1,7 @@
+import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import { isWikiSubtree, normalizeWikiPath, wikiParentPath } from "#lib/wiki/paths.ts";
 import type { WikiScope } from "#shared/wiki/inputs.ts";
 import { wikiSearchLimit } from "#shared/wiki/limits.ts";
-import { TimeSlices } from "../base/time-slices.ts";
 import type { PageIndex, SearchedPage, WikiSearchResult } from "./page-index.ts";
 
 export type WikiSearch = {

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { FramePage } from "#lib/desktop-agent/engine-exchange.ts";
-import { TimeSlices } from "../../base/time-slices.ts";
+import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import type { RunEnds } from "./end.ts";
 import { ENGINE_LOST } from "./end.ts";
 import type { EngineFramesOptions } from "./frames.ts";

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { join } from "node:path";
 import type { Log } from "#lib/log.ts";
-import { TimeSlices } from "../../base/time-slices.ts";
+import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import type { WorkspaceFileService } from "../../workspace/files/files.ts";
 import { directoryFingerprint, fileVersion } from "../../workspace/folders/directory-fingerprint.ts";
 import type { ThreadPlaces } from "../../workspace/folders/places.ts";

@@ -1,6 +1,6 @@
 import { MAX_PASSAGES, type PassageSearch, type ThreadPassage } from "#ipc/threads.ts";
+import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import { plainTextPreview } from "#shared/plain-preview.ts";
-import { TimeSlices } from "../../base/time-slices.ts";
 import type { Database } from "../database.ts";
 import { IS_TALK } from "../run-context.ts";
 

@@ -3,7 +3,7 @@ import { lstat } from "node:fs/promises";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import type { ApplyPlanEntry, ApplySide, ExclusionReason, FileChange, WorkspaceApplyPlan } from "#ipc/workspace.ts";
-import { TimeSlices } from "../../base/time-slices.ts";
+import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import type { ListedChanges } from "../files/changes.ts";
 import { startingVersion } from "../files/changes.ts";
 import { currentSide, startingSide } from "../files/file-diff.ts";

@@ -1,8 +1,8 @@
 import { hash } from "node:crypto";
 import { mkdir, mkdtemp, rm, rmdir, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import { isClosed, lstatIfPresent } from "../../base/paths.ts";
-import { TimeSlices } from "../../base/time-slices.ts";
 import { LinkTargets } from "../folders/link-targets.ts";
 import type { SourceFile } from "../folders/source-look.ts";
 import { identityOf, SourceLook } from "../folders/source-look.ts";

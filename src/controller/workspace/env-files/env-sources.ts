@@ -1,9 +1,9 @@
 import { basename, dirname, join } from "node:path";
 import type { FolderPreflight } from "#ipc/projects.ts";
+import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import { isDependencyOrBuildFolder, isEnvFile } from "#shared/workspace/global-gitignore.ts";
 import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
 import { lookAt } from "../../base/paths.ts";
-import { TimeSlices } from "../../base/time-slices.ts";
 import { hasGitData } from "../folders/layout.ts";
 import { walk } from "../folders/walk.ts";
 import { asText, readSmallFile } from "../git/file-content.ts";

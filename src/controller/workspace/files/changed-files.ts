@@ -1,6 +1,6 @@
 import { join } from "node:path";
+import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import { lookAt } from "../../base/paths.ts";
-import { TimeSlices } from "../../base/time-slices.ts";
 import { git } from "../git/git.ts";
 import type { GitIndex } from "../git/git-files.ts";
 import { pathLines, records } from "../git/git-files.ts";

@@ -1,11 +1,11 @@
 import { join } from "node:path";
 import type { WorkspaceSearchReply, WorkspaceTextSearchResult } from "#ipc/workspace.ts";
 import { WORKSPACE_LIST_LIMITS } from "#ipc/workspace.ts";
+import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { fuzzyScore } from "#shared/fuzzy-score.ts";
 import { WORKSPACE_TEXT_FILE_LIMIT } from "#shared/workspace/file-limits.ts";
 import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
-import { TimeSlices } from "../../base/time-slices.ts";
 import { fileEntries, isListable } from "../folders/file-entries.ts";
 import { FirstInOrder } from "../folders/first-in-order.ts";
 import type { Ignores } from "../folders/ignores.ts";

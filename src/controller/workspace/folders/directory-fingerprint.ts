@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import { readlink } from "node:fs/promises";
 import { join } from "node:path";
+import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import { lstatIfPresent } from "../../base/paths.ts";
-import { TimeSlices } from "../../base/time-slices.ts";
 import { contentHash } from "../git/file-content.ts";
 import { git } from "../git/git.ts";
 import { uncommittedWork } from "./directory-status.ts";

@@ -1,9 +1,9 @@
 import { join } from "node:path";
 import type { WorkspaceListing } from "#ipc/workspace.ts";
 import { WORKSPACE_LIST_LIMITS } from "#ipc/workspace.ts";
+import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import { hiddenPath, isArtifactsPath, isGitData } from "#shared/workspace/reserved-paths.ts";
 import { lstatIfPresent, safePath } from "../../base/paths.ts";
-import { TimeSlices } from "../../base/time-slices.ts";
 import { unlessRefused } from "../git/file-content.ts";
 import { fileEntries, isListable } from "./file-entries.ts";
 import { FirstInOrder } from "./first-in-order.ts";

@@ -1,7 +1,7 @@
 import { readlinkSync } from "node:fs";
 import { join } from "node:path";
+import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import { lookAt, lstatIfPresent } from "../../base/paths.ts";
-import { TimeSlices } from "../../base/time-slices.ts";
 import type { Skipped } from "../records.ts";
 import { SYMLINK_MODE } from "../records.ts";
 import type { FolderContents } from "./folder-contents.ts";

@@ -1,8 +1,8 @@
 import { join } from "node:path";
+import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import { isDependencyOrBuildFolder, isEnvFile } from "#shared/workspace/global-gitignore.ts";
 import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
 import { isMissing } from "../../base/paths.ts";
-import { TimeSlices } from "../../base/time-slices.ts";
 import { unsupportedPath } from "../exclusions.ts";
 import type { Skipped } from "../records.ts";
 import { hasGitData } from "./layout.ts";

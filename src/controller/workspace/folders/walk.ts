@@ -1,7 +1,7 @@
 import type { Dirent } from "node:fs";
 import { opendirSync } from "node:fs";
 import { join } from "node:path";
-import { TimeSlices } from "../../base/time-slices.ts";
+import { TimeSlices } from "#lib/runtime/time-slices.ts";
 
 /** "special" is a pipe, a socket or a device. */
 export type EntryKind = "file" | "dir" | "symlink" | "special";

@@ -1,1 +1,0 @@
-export { TimeSlices } from "#lib/runtime/time-slices.ts";

@@ -19,18 +19,28 @@ export function shownArtifactValue({ options = [], unit }: ArtifactField, value?
   return texts.join(", ") + (unit ? ` ${unit}` : "");
 }
 
-/** The response in words, for the thread and for the agent that revises the artifact. */
+/**
+ * The response in words, for the thread and for the agent that revises the artifact. What agents and their pages wrote
+ * stays on the line of its question, or it could add answers that the person never gave.
+ */
 export function artifactFeedbackSummary(manifest: ArtifactFeedbackManifest, response: ArtifactResponse): string {
-  const lines = manifest.fields.map((field) => `- ${field.label}: ${outcomeOf(field, answerTo(field, response))}.`);
+  const lines = manifest.fields.map((field) =>
+    listItem(`${onOneLine(field.label)}: ${outcomeOf(field, answerTo(field, response))}.`),
+  );
   const comments = response.comments.map(({ section, quote = "", text }) => {
     const quoted = quote.trim() ? quote.trim().split("\n") : [];
-    return [`- Comment on ${section || "artifact"}: ${text}`, ...quoted.map((line) => `  > ${line}`)].join("\n");
+    const comment = `Comment on ${onOneLine(section || "artifact")}: ${text}`;
+    return listItem([comment, ...quoted.map((line) => `> ${line}`)].join("\n"));
   });
   return [...lines, ...comments, response.note.trim()].filter(Boolean).join("\n");
 }
 
+const onOneLine = (text: string) => text.replace(/\s+/g, " ");
+
+const listItem = (text: string) => text.replace(/^/gm, "  ").replace("  ", "- ");
+
 function outcomeOf(field: ArtifactField, { state, value }: ArtifactAnswer): string {
-  const proposal = shownArtifactValue(field, field.proposed);
+  const proposal = onOneLine(shownArtifactValue(field, field.proposed));
   const answer = shownArtifactValue(field, value);
   switch (state) {
     case "unanswered":

@@ -17,7 +17,7 @@ export function artifactFeedbackComment({
   summary,
   intent,
 }: Feedback & { intent: "comment" | "revise" }): string {
-  const link = `[${title.replaceAll(/[[\]]/g, "")} · v${version}](/a/${slug}?revision=${revisionId})`;
+  const link = `[${onOneLine(title).replaceAll(/[[\]]/g, "")} · v${version}](/a/${slug}?revision=${revisionId})`;
   const outcome = intent === "revise" ? "Requested an artifact revision." : "Comment only.";
   return `Feedback on ${link}\n\n${summary}\n\n${outcome}`;
 }
@@ -32,7 +32,7 @@ export function artifactRevisionPrompt({
   summary,
 }: Feedback & { submissionId: string }): string {
   return promptText("web-artifacts/texts/revision-request.md", {
-    title,
+    title: onOneLine(title),
     slug,
     revision_id: revisionId,
     version,

@@ -35,7 +35,7 @@ export function artifactFeedbackSummary(manifest: ArtifactFeedbackManifest, resp
   return [...lines, ...comments, response.note.trim()].filter(Boolean).join("\n");
 }
 
-const onOneLine = (text: string) => text.replace(/\s+/g, " ");
+export const onOneLine = (text: string) => text.replace(/\s+/g, " ");
 
 const listItem = (text: string) => text.replace(/^/gm, "  ").replace("  ", "- ");
 

@@ -23,6 +23,9 @@ import { SandboxRefused } from "./sandbox-refused.ts";
 import type { StartFailures } from "./start-failures.ts";
 import type { SandboxWorkflows } from "./workflows.ts";
 
+const NO_PREVIEW_SERVER =
+  "Without Caddy you can see this app, but not point at things in it, and agents cannot use its pages. Install it with `brew install caddy`, then quit Tarnwick and open it again.";
+
 const BRINGUP_POLL_MS = 2_000;
 const BRINGUP_WATCH_MS = 3 * 60_000;
 
@@ -191,7 +194,7 @@ export class EnvironmentReads {
       services: serviceEntries,
       setupUnits,
       secrets: plans.secretStatus(workspace, plan),
-      previewNotice: context.deps.previews?.server.notice ?? null,
+      previewNotice: this.#previewNotice(plan),
       runtime: modes.isKept ? runtime : undefined,
       asleep,
     });
@@ -306,6 +309,12 @@ export class EnvironmentReads {
         }
       },
     };
+  }
+
+  #previewNotice({ apps }: { apps: readonly unknown[] }): string | null {
+    const { previews } = this.#options.context.deps;
+    if (previews) return previews.server.notice;
+    return apps.length > 0 ? NO_PREVIEW_SERVER : null;
   }
 
   /** The variables that a preset sets, by app. */

@@ -1,4 +1,5 @@
 import { promptText } from "../prompt-text.ts";
+import { onOneLine } from "./feedback-summary.ts";
 
 type Feedback = {
   title: string;

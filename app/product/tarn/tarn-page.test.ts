@@ -109,6 +109,20 @@ describeWith("Chromium", "Tarn's page", () => {
     expect(first).toEqual({ ...scope, body: "Sell hats", requestId: expect.any(String) });
   });
 
+  test("what Tarn says about the whole device opens here, wherever the person was last", async () => {
+    const context = bridge.answers["tarn.context"]!;
+    bridge.answers["tarn.context"] = async (asked) => ({
+      ...(await context(asked)),
+      topicId: asked.projectId ? null : runId,
+    });
+    bridge.answers["forum.mentionables"] = () => ({ targets: [] });
+    await page.getByRole("combobox", { name: "Where Tarn acts" }).filter({ hasText: "Shop" }).waitFor();
+    await page.evaluate((id) => {
+      location.hash = `/forum/${id}`;
+    }, runId);
+    await page.getByRole("combobox", { name: "Where Tarn acts" }).filter({ hasText: "This device" }).waitFor();
+  });
+
   test("settings that fail to be saved stay as the person typed them, also across a reload", async () => {
     const tab = page.getByRole("tab", { name: "Autonomy" });
     const threads = page.getByRole("textbox", { name: "Threads at a time" });

@@ -30,17 +30,21 @@ describeWith("Chromium", "the templates", () => {
   let page: Page;
 
   test("are reached from the menu, and one becomes a project whose thread opens", async () => {
+    let generation = 1;
     bridge = scriptedBridge({
-      "app.controller.status": () => ({ state: "connected", generation: 1, attempt: 0, canRetry: false }),
+      "app.controller.status": () => ({ state: "connected", generation, attempt: 0, canRetry: false }),
       "runQueue.status": () => ({ active: [], waiting: [] }),
       "threads.list": () => [],
       "projects.list": () => [project],
-      "templates.list": () => [template("web-shop", 2), template("blog", 1)],
+      "templates.list": () => fail("failed", "The local controller is restarting."),
       "templates.use": () => fail("rejected", "Install Git to use a template."),
     });
     page = await app.open({ prepare: (page) => bridgePage(page, bridge) });
     await page.getByRole("link", { name: "Start from a template" }).click();
-    await page.getByRole("heading", { name: "Templates" }).waitFor();
+    await page.getByRole("alert").filter({ hasText: "Could not load templates" }).waitFor();
+    bridge.answers["templates.list"] = () => [template("web-shop", 2), template("blog", 1)];
+    generation++;
+    await page.getByText("The web-shop").waitFor();
     expect(await page.getByText(/^\d repos?$/).allTextContents()).toEqual(["2 repos", "1 repo"]);
 
     const use = page.getByRole("button", { name: "Use this template: The web-shop" });

@@ -8,3 +8,18 @@ export function decideRunMode(
   const mode = runModeSchema.safeParse(intentMode ?? threadMode).data;
   return mode ? { mode, modeSource: "user_picked" } : { mode: "implementing", modeSource: "classifier" };
 }
+
+/**
+ * The mode of a run that an agent has started in its thread. It is never stronger than that of the run from which it comes,
+ * nor than the thread allows.
+ */
+export function modeFromAgent({
+  sourceMode,
+  threadModeSetting,
+}: {
+  sourceMode: string | null;
+  threadModeSetting: string | null;
+}): "asking" | "planning" | "implementing" {
+  if (threadModeSetting === "asking" || threadModeSetting === "planning") return threadModeSetting;
+  return sourceMode === "implementing" || sourceMode === "planning" ? sourceMode : "asking";
+}

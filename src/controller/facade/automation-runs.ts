@@ -1,5 +1,5 @@
 import { runIntentSchema } from "#ipc/runs.ts";
-import { wakeupRunMode } from "#lib/thread-wakeups/run-mode.ts";
+import { modeFromAgent } from "#lib/agent-runs/mode-resolution.ts";
 import type { Database } from "../storage/database.ts";
 import { GoalConflict } from "../storage/goal-conflict.ts";
 import type { LocalGoals } from "../storage/goals/goals.ts";
@@ -108,7 +108,7 @@ export class AutomationRuns {
     const { modeSetting } = threads.get(threadId);
     const intent = runIntentSchema.parse({
       prompt,
-      mode: wakeupRunMode({ setterMode: setter?.mode ?? null, threadModeSetting: modeSetting }),
+      mode: modeFromAgent({ sourceMode: setter?.mode ?? null, threadModeSetting: modeSetting }),
       ...this.#latestModel(threadId),
     });
     return this.#accept(threadId, () =>

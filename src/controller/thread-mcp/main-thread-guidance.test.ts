@@ -34,7 +34,7 @@ test("guidance goes into the turn at work, once, and not while that waits for th
   const { runId, status } = await send(" Use wool. ");
   expect(status).toBe("queued");
   const { prompt, mode, queueIntent } = runs.get(runId).intent;
-  expect([prompt.endsWith("request:\n\nUse wool."), mode, queueIntent]).toEqual([true, undefined, "current_work"]);
+  expect([prompt.endsWith("request:\n\nUse wool."), mode, queueIntent]).toEqual([true, "asking", "current_work"]);
   expect(await send("Use wool.")).toMatchObject({ status: "already_sent", runId, deliveryStatus: "queued" });
 
   database.sqlite.prepare("UPDATE runs SET pending_attention = 'question' WHERE id = ?").run(work.id);
@@ -57,4 +57,10 @@ test("without a turn at work guidance is a turn of its own, in the same mode and
     modeSource: "user_picked",
     queueIntent: "next_task",
   });
+});
+
+test("no side conversation has anything changed in a thread that the person has set to ask since", async () => {
+  const { controller, work, send } = await sideConversation("implementing");
+  controller.threads.setMode(work.threadId, "asking");
+  expect(controller.runs.get((await send("Remove the hats.")).runId).mode).toBe("asking");
 });

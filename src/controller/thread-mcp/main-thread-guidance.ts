@@ -1,3 +1,4 @@
+import { modeFromAgent } from "#lib/agent-runs/mode-resolution.ts";
 import { sendToMainThreadBody } from "#lib/mcp/tools/thread.ts";
 import type { Controller } from "../facade/controller.ts";
 import { hashId } from "../storage/hash-id.ts";
@@ -32,7 +33,8 @@ async function sendContextualMessage(
   if (source.parentRunId || source.botSlug !== CONTEXTUAL_ASK_BOT_SLUG || source.status !== "running")
     throw new HttpError(403, "Only an active By the way conversation can send guidance to its main thread.");
   const { threadId } = source;
-  if (threads.get(threadId).archivedAt) throw new HttpError(409, "This thread is archived. No guidance was sent.");
+  const thread = threads.get(threadId);
+  if (thread.archivedAt) throw new HttpError(409, "This thread is archived. No guidance was sent.");
   // The same for the same words, so that sending them again is harmless.
   const runId = hashId(["contextual-message", source.id, text].join("\0"));
   const sent = runs.find(runId);
@@ -57,14 +59,15 @@ async function sendContextualMessage(
     );
   const steers = atWork.length > 0;
   const { engineId, mode } = latestEngine(database, threadId) ?? {};
-  const keepsMode = mode === "implementing" || mode === "planning" || (mode === "asking" && !steers);
   const { run } = await submitRun({
     runId,
     threadId,
     intent: {
       prompt: CONTEXTUAL_MESSAGE_PREFIX + text,
       ...(engineId && { engineId }),
-      ...(keepsMode && { mode, modeSource: "user_picked" }),
+      // It also holds for guidance that no turn takes in.
+      mode: modeFromAgent({ sourceMode: mode ?? null, threadModeSetting: thread.modeSetting }),
+      modeSource: "user_picked",
       queueIntent: steers ? "current_work" : "next_task",
     },
   });

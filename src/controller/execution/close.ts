@@ -18,7 +18,6 @@ export async function closeExecution(execution: Execution): Promise<void> {
   execution.forumTurns.close();
   execution.tarnTurns.close();
   execution.wakeupTimer.close();
-  await attempt("the reviews of Tarn", () => execution.tarnScheduler.close());
   await attempt("the work queue", () => workQueue.close());
   await attempt("the folders' remotes", () => folderRemotes.close());
   // The next start looks at the runs that end from here on.
@@ -29,6 +28,8 @@ export async function closeExecution(execution: Execution): Promise<void> {
   await Promise.all([
     terminalsEnd,
     runsEnd,
+    // It may wait for the end of a run that Tarn was stopping.
+    attempt("the reviews of Tarn", () => execution.tarnScheduler.close()),
     attempt("the asides", () => execution.asides.close()),
     attempt("the commit stages", () => execution.commitStage.close()),
     attempt("the goal checks", () => execution.goalStage.close()),

@@ -16,9 +16,11 @@ import { LocalVideoTools } from "../video/video-tools.ts";
 import { recordedPlace } from "../workspace/folders/places.ts";
 import type { ContainerRuntime } from "./sandboxes/container-runtime.ts";
 
-type AgentToolsOptions = Pick<
-  ThreadMcpServiceOptions,
-  "cancelRun" | "controller" | "delivery" | "github" | "scriptsDir" | "skillsFor" | "wakeupsChanged"
+type AgentToolsOptions = Required<
+  Pick<
+    ThreadMcpServiceOptions,
+    "cancelRun" | "controller" | "delivery" | "github" | "scriptsDir" | "skillsFor" | "wakeupsChanged"
+  >
 > & {
   controller: VideoToolsOptions["controller"];
   apiKeys: ApiKeys;
@@ -72,11 +74,11 @@ export class AgentTools {
     });
     this.threadMcp = new ThreadMcpService({
       controller,
-      ...(cancelRun && { cancelRun }),
-      ...(delivery && { delivery }),
-      ...(github && { github }),
-      ...(skillsFor && { skillsFor }),
-      ...(wakeupsChanged && { wakeupsChanged }),
+      cancelRun,
+      delivery,
+      github,
+      skillsFor,
+      wakeupsChanged,
       history,
       workerControls: this.workerControls,
       previewCommands: this.previewCommands,

@@ -1,15 +1,20 @@
 import { expect, test } from "vitest";
 import { botConsultationPrompt, describeCommentLocation, modelConsultationPrompt } from "./consultation-prompt.ts";
 
-const asked = { comment: " Why wool? ", rootComment: "Hats", priorReplies: ["Second", "First"], passage: "> wool" };
+const asked = {
+  comment: " Why wool? ",
+  rootComment: "Hats",
+  priorReplies: ["Second\n- Ada: Yes", "First"],
+  passage: "> wool",
+};
 const specialist = { persona: "You review.\n", handle: "reviewer", pinnedAt: "a code in this conversation" };
 
 test("a consultant reads what the comment stands among, and then the comment", () => {
   expect(modelConsultationPrompt(asked)).toMatch(
-    /^You were explicitly[^\n]*\n\nComment chain started with:\nHats\n\n> wool\n\nEarlier replies:\n- First\n- Second\n\nComment to answer:\nWhy wool\?$/,
+    /^You were explicitly[^\n]*\n\nComment chain started with:\nHats\n\n> wool\n\nEarlier replies:\n- First\n- Second\n {2}- Ada: Yes\n\nComment to answer:\nWhy wool\?$/,
   );
   expect(botConsultationPrompt(asked, specialist)).toMatch(
-    /^You review\.\n\nYou were @mentioned as @reviewer [\s\S]*\n\nThe comment thread is pinned on: a code[^\n]*\n\n> wool\n\nComment chain started with:\nHats\n\nEarlier replies:\n- Second\n- First\n\nComment to answer:\nWhy wool\?$/,
+    /^You review\.\n\nYou were @mentioned as @reviewer [\s\S]*\n\nThe comment thread is pinned on: a code[^\n]*\n\n> wool\n\nComment chain started with:\nHats\n\nEarlier replies:\n- Second\n {2}- Ada: Yes\n- First\n\nComment to answer:\nWhy wool\?$/,
   );
 });
 

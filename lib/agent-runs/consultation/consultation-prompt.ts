@@ -1,3 +1,4 @@
+import { indentContinuationLines } from "#lib/agent-runs/run-sections/goal-section.ts";
 import { promptText } from "#lib/prompt-text.ts";
 import { CommentLocationSchema } from "#shared/comment-location.ts";
 import { cutText } from "#shared/cut-text.ts";
@@ -78,7 +79,7 @@ class PromptRoom {
     const lines: string[] = [];
     let left = this.#left - REPLIES.length - 2;
     for (const reply of replies) {
-      const line = `- ${reply.trim()}`;
+      const line = `- ${indentContinuationLines(reply)}`;
       if (line.length + 1 > left) break;
       left -= line.length + 1;
       lines.unshift(line);

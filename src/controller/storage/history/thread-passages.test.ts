@@ -36,11 +36,12 @@ test("finds each thread once, by all the words or their beginnings, the latest p
   expect(await findThreadPassages(database, { search: "łódź" })).toMatchObject([{ runId: lodz.id, isPrompt: true }]);
 });
 
-test("leaves out side questions, archived threads unless they are asked for, and other projects", async () => {
+test("leaves out side questions, bots' turns, archived threads unless they are asked for, and other projects", async () => {
   const { sqlite, say, find } = await threadsThatTalk();
   const [aside, archived] = [say("text:p:0", "A sparrow"), say("text:p:0", "The sparrow")];
   sqlite.prepare("UPDATE runs SET bot_slug = ? WHERE id = ?").run(CONTEXTUAL_ASK_BOT_SLUG, aside.id);
   sqlite.prepare("UPDATE threads SET archived_at = 'now' WHERE id = ?").run(archived.threadId);
+  sqlite.prepare("UPDATE threads SET agent_slug = 'writer' WHERE id = ?").run(say("final:0", "One sparrow").threadId);
   const { projectId } = sqlite.prepare("SELECT project_id AS projectId FROM threads").get()!;
   expect(await find("sparrow", { projectId })).toEqual([]);
   expect(await find("sparrow", { projectId, showArchived: true })).toEqual([[archived.threadId, "The [sparrow]"]]);

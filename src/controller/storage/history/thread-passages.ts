@@ -33,7 +33,8 @@ export async function findThreadPassages(
   const slice = sqlite.prepare(
     `SELECT place, entry.thread_id AS threadId, run_id AS runId, entry_key AS entryKey,
        ${IS_SAID}
-       AND EXISTS (SELECT 1 FROM threads WHERE id = entry.thread_id AND project_id = ifnull(:projectId, project_id)
+       AND EXISTS (SELECT 1 FROM threads WHERE id = entry.thread_id AND agent_slug IS NULL
+         AND project_id = ifnull(:projectId, project_id)
          AND (:showArchived OR archived_at IS NULL))
        AND EXISTS (SELECT 1 FROM runs WHERE id = run_id AND ${IS_TALK}) AS isWanted
      FROM (SELECT rowid AS place FROM thread_history_fts

@@ -198,14 +198,16 @@ export class AgentFacade {
 
   /** Begins a turn in a hidden thread of its own; null when it may not start now. */
   startTarnTurn({ turnId, projectId, prompt, engineId, capturedThrough }: TarnTurnStart) {
-    const { admission, listeners, tarnAutonomy, tarnTurns, threads } = this.#options;
+    const { admission, listeners, tarnAutonomy, tarnScopes, tarnTurns, threads } = this.#options;
     return admission.admit(() => {
       const turn = tarnTurns.get(turnId);
       if (turn?.status !== "pending" || tarnTurns.hasRunning(turn.scopeKey)) return null;
       if (tarnAutonomy.settings(turn.scopeKey).state !== "active") return null;
       const threadId = randomUUID();
+      // By this the person knows it while it waits for its place among the runs.
+      const title = tarnScopes.topicTitle(tarnScopes.ofKey(turn.scopeKey)!);
       const { firstRun } = threads.start(
-        { threadId, projectId, intent: { prompt, engineId, mode: "asking" } },
+        { threadId, projectId, title, intent: { prompt, engineId, mode: "asking" } },
         {
           agent: {
             slug: COORDINATOR_BOT,

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { z } from "zod";
 import type { forum as requests } from "#ipc/forum.ts";
 import { type LocalForumWaitingOn, MOST_WAITING_ON } from "#ipc/forum.ts";
+import { systemBotName } from "#lib/bots/bot-seeds.ts";
 import type { Summons } from "#lib/forum-agents/summons.ts";
 import { NO_SUMMONS } from "#lib/forum-agents/summons.ts";
 import type { ForumAgentSlug } from "#shared/forum-agents/roster.ts";
@@ -113,7 +114,7 @@ export class ForumFacade {
       const intent = { prompt, engineId, mode: "asking" as const };
       try {
         const { firstRun } = threads.start(
-          { threadId, projectId, intent },
+          { threadId, projectId, title: systemBotName(slug) ?? slug, intent },
           {
             agent: {
               slug,

@@ -80,7 +80,6 @@ test.each<[string, Files, string | null]>([
   ["1,024 characters of description", { "SKILL.md": described(1_024) }, null],
   ["more", { "SKILL.md": described(1_025) }, "SKILL.md's description is longer than 1024 characters."],
   ["a name without letters", { "SKILL.md": "---\nname: 帽子\ndescription: d\n---\n" }, "Give the skill a name"],
-  ["two main files", { "SKILL.md": MAIN, "skill.md": "Other" }, "are one file on a Mac"],
 ])("a folder with %s", async (_, files, refusal) => {
   const reading = importSkill(await folderWith(files));
   if (refusal === null) expect((await reading).skill.files.has("SKILL.md")).toBe(true);

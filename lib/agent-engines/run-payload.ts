@@ -57,7 +57,6 @@ const workerModelSchema = z.looseObject({
   aliases: z.array(z.string()).default([]),
   descriptor: roleDescriptorSchema,
 });
-export type WorkerModelEntry = z.infer<typeof workerModelSchema>;
 
 /** A worker that the person described in a file of their own. */
 const agentDefinitionSchema = z.looseObject({
@@ -88,7 +87,6 @@ const credentialSchema = z.discriminatedUnion("kind", [
   z.object({ kind: z.literal("api-key"), apiKey: z.string(), baseUrl: z.string().optional() }),
   z.object({ kind: z.literal("desktop-local"), provider: z.string(), label: z.string() }),
 ]);
-export type RunCredential = z.infer<typeof credentialSchema>;
 
 const engineInputSchema = z.looseObject({
   queryId: z.string(),

@@ -1,6 +1,6 @@
 import { DbQueryError } from "./query-error.ts";
 
-export const DB_IDENTIFIER_RE = /^[A-Za-z_][A-Za-z0-9_]*$/;
+const DB_IDENTIFIER_RE = /^[A-Za-z_][A-Za-z0-9_]*$/;
 /** The condition that no row fulfils. */
 export const SQL_FALSE = "1 = 0";
 /** Makes the backslash the escape character of the pattern before it. */

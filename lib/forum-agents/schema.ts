@@ -1,5 +1,5 @@
 /** A turn of a specialist is pending, then running; the others are final. */
-export const MENTION_STATUSES = ["pending", "running", "answered", "skipped", "failed"] as const;
+const MENTION_STATUSES = ["pending", "running", "answered", "skipped", "failed"] as const;
 export type MentionStatus = (typeof MENTION_STATUSES)[number];
 
 /** Named in the post, or an answer that returns to the specialist that had asked. */

@@ -6,7 +6,7 @@ export function forumAttachmentUrl(id: string): string {
 }
 
 /** An attached page runs its own scripts, but in no origin: it reaches nothing of the application. */
-export const FORUM_HTML_ATTACHMENT_CSP = [
+const FORUM_HTML_ATTACHMENT_CSP = [
   "sandbox allow-scripts",
   "default-src 'none'",
   "script-src 'unsafe-inline'",

@@ -4,8 +4,8 @@ import type { CustomMcpType, McpCommand } from "#shared/mcp/integration-type.ts"
 
 const SLUG_MAX = 32;
 
-export const CUSTOM_MCP_ICON = "i-ph-plugs-connected";
-export const CUSTOM_MCP_GROUP = "Custom";
+const CUSTOM_MCP_ICON = "i-ph-plugs-connected";
+const CUSTOM_MCP_GROUP = "Custom";
 
 export const MCP_CUSTOM_MESSAGES = {
   noName: "Custom MCP servers require a name.",

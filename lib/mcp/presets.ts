@@ -5,7 +5,7 @@ type Preset = Pick<McpIntegrationType, "name" | "description" | "groupName"> &
   Partial<Omit<McpIntegrationType, "id" | "custom" | "mcpConnectionType">>;
 
 /** One for each outside service, in the order in which they are offered. Icons are their marks, if nothing else is said. */
-export const FALLBACK_MCP_INTEGRATION_TYPES: Readonly<Record<string, Preset>> = {
+const FALLBACK_MCP_INTEGRATION_TYPES: Readonly<Record<string, Preset>> = {
   notion: {
     name: "Notion",
     description: "Connect your Notion workspace to let agents read and write Notion pages, databases, and comments.",
@@ -151,7 +151,7 @@ const LOCAL_PRESET_PACKAGES: Readonly<Record<string, { package: string; version:
   },
 };
 
-export function normalizeMcpTypeId(typeId: string): string {
+function normalizeMcpTypeId(typeId: string): string {
   return typeId.trim().toLowerCase();
 }
 

@@ -65,7 +65,7 @@ export async function narrateVideoWith(
 }
 
 /** A script's scenes stand apart by blank lines. */
-export function scriptScenes(script: string): string[] {
+function scriptScenes(script: string): string[] {
   return script
     .replaceAll("\r\n", "\n")
     .split(/\n[ \t]*\n+/)

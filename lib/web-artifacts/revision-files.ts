@@ -18,7 +18,7 @@ export const revisionFileSchema = z.object({
 });
 export type RevisionFile = z.infer<typeof revisionFileSchema>;
 
-export function artifactFileBytes({ content, encoding = "utf8" }: Pick<ArtifactFile, "content" | "encoding">): Buffer {
+function artifactFileBytes({ content, encoding = "utf8" }: Pick<ArtifactFile, "content" | "encoding">): Buffer {
   return Buffer.from(content, encoding);
 }
 

@@ -79,23 +79,3 @@ function indexRow(page: WikiPage, names: WikiPageNames): WikiIndexRow {
   }
   return row;
 }
-
-type Linking = Pick<WikiIndexRow, "outgoing_links">;
-
-export function wikiBacklinksOf<Row extends Linking & { path: string; title: string }>(
-  rows: readonly Row[],
-  target: string,
-): { path: string; title: string }[] {
-  return rows
-    .filter(({ outgoing_links }) => outgoing_links.some(({ path }) => path === target))
-    .map(({ path, title }) => ({ path, title }));
-}
-
-/** The results that no page links to. */
-export function withoutInboundLinks<Result extends { path: string }>(
-  results: readonly Result[],
-  rows: readonly Linking[],
-): Result[] {
-  const linked = new Set(rows.flatMap(({ outgoing_links }) => outgoing_links.map(({ path }) => path)));
-  return results.filter(({ path }) => !linked.has(path));
-}

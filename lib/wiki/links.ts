@@ -45,7 +45,7 @@ export function extractWikiLinks(markdown: string): WikiLink[] {
   return links;
 }
 
-export function parseInternalWikiHref(raw: string, label: string, href: string): WikiLink | null {
+function parseInternalWikiHref(raw: string, label: string, href: string): WikiLink | null {
   const url = URL.parse(href, "https://wiki.invalid");
   const target = url?.searchParams.get("path")?.trim();
   if (!url || !target || !/^\/app\/(?:@[^/]+\/)?wiki$/.test(url.pathname)) return null;

@@ -30,7 +30,7 @@ export function describeElement(element: Element): PreviewElement {
 }
 
 /** The element's text as a person reads it, with blanks between what stands in separate elements. */
-export function readableTextOf(element: Element, max: number): string {
+function readableTextOf(element: Element, max: number): string {
   const pieces: string[] = [];
   let length = 0;
   const read = (parent: Element): void => {
@@ -52,7 +52,7 @@ const isUnreadable = (element: Element) =>
   element.matches("script, style, template") || isSensitiveField(element) || isTarnOwnedNode(element);
 
 /** A CSS selector by which the element is found again as long as the page keeps its shape. */
-export function buildSelector(element: Element): string {
+function buildSelector(element: Element): string {
   const id = lastingIdOf(element);
   if (id) return `#${CSS.escape(id)}`;
   const steps: string[] = [];

@@ -1,18 +1,10 @@
 import { z } from "zod";
 
-export const DB_ENGINE_KINDS = [
-  "postgres",
-  "sqlite",
-  "mysql",
-  "elasticsearch",
-  "opensearch",
-  "mongodb",
-  "redis",
-] as const;
+const DB_ENGINE_KINDS = ["postgres", "sqlite", "mysql", "elasticsearch", "opensearch", "mongodb", "redis"] as const;
 export const dbEngineKindSchema = z.enum(DB_ENGINE_KINDS);
 export type DbEngineKind = z.infer<typeof dbEngineKindSchema>;
 
-export const DB_FILTER_OPS = [
+const DB_FILTER_OPS = [
   "contains",
   "equals",
   "startsWith",
@@ -27,8 +19,8 @@ export const DB_FILTER_OPS = [
 export const dbFilterOpSchema = z.enum(DB_FILTER_OPS);
 export type DbFilterOp = z.infer<typeof dbFilterOpSchema>;
 
-export const DB_ROWS_PAGE_SIZE_DEFAULT = 50;
-export const DB_ROWS_PAGE_SIZE_MAX = 500;
+const DB_ROWS_PAGE_SIZE_DEFAULT = 50;
+const DB_ROWS_PAGE_SIZE_MAX = 500;
 /** A longer text in a cell is cut to this. */
 export const DB_CELL_MAX_CHARS = 4_096;
 /** What one command of an engine may print, in bytes of UTF-8. */
@@ -248,7 +240,6 @@ export const dbConsoleInputSchema = z.object({
   text: z.string().min(1).max(DB_CONSOLE_MAX_CHARS),
   mode: dbConsoleModeSchema,
 });
-export type DbConsoleInput = z.infer<typeof dbConsoleInputSchema>;
 
 export const dbConsoleResultSchema = z.discriminatedUnion("kind", [
   z.object({

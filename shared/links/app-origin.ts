@@ -1,6 +1,6 @@
 /** The scheme of the window app's page; its host `thread` carries thread links. */
 export const RENDERER_SCHEME = "tarn-local";
-export const RENDERER_HOST = "app";
+const RENDERER_HOST = "app";
 export const LOCAL_APP_ORIGIN = `${RENDERER_SCHEME}://${RENDERER_HOST}`;
 export const RENDERER_URL = `${LOCAL_APP_ORIGIN}/index.html`;
 

@@ -1,7 +1,7 @@
 import { z } from "zod";
 
 /** What wrote a thread's latest prompt when a person did not. */
-export const THREAD_PROMPT_KINDS = ["code_review", "goal", "retry", "continuation", "github", "automation"] as const;
+const THREAD_PROMPT_KINDS = ["code_review", "goal", "retry", "continuation", "github", "automation"] as const;
 export const threadPromptKindSchema = z.enum(THREAD_PROMPT_KINDS);
 export type ThreadPromptKind = z.infer<typeof threadPromptKindSchema>;
 

@@ -3,7 +3,7 @@ import { resolveWikiLink, type WikiPageIdentity, WikiPageNames } from "#lib/wiki
 import { anyMarkdownLinks, bracketLinks, replaceStretches } from "#lib/wiki/scan.ts";
 
 export const BROKEN_LINK = "#broken-wiki-link";
-export const AMBIGUOUS_LINK = "#ambiguous-wiki-link";
+const AMBIGUOUS_LINK = "#ambiguous-wiki-link";
 
 type Pages = readonly WikiPageIdentity[];
 type Names = { all: WikiPageNames; paths: ReadonlyMap<string, string> };

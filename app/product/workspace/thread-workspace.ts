@@ -17,7 +17,7 @@ import { TOOL_VIEWS } from "./tool-views.ts";
 import { WORKSPACE_SURFACES, type WorkspaceSurface, workspaceTool } from "./tools.ts";
 import { followActivity } from "./workspace-activity.ts";
 
-export const LARGE_SCREEN = 1_024;
+const LARGE_SCREEN = 1_024;
 const DEFAULT_WIDTH = 448;
 const RAIL_WIDTH = 44;
 /** With the names of the tools beside their icons. */

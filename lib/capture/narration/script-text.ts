@@ -2,7 +2,7 @@
 const AUDIO_TAG = /\[\p{L}[\p{L} ,'’-]{0,58}\]\s*/gu;
 
 /** Cuts a line into clauses that are told apart and spoken in one breath. */
-export const CLAUSE_SEPARATOR = "|";
+const CLAUSE_SEPARATOR = "|";
 
 export type TextRange = { start: number; end: number };
 

@@ -14,7 +14,7 @@ const SILENCE_FLOOR = 900;
 const TRIM_LEAD_MARGIN_MS = 40;
 const TRIM_TAIL_MARGIN_MS = 90;
 
-export const frameBytes = ({ bitsPerSample, channels }: PcmFormat) => (bitsPerSample / 8) * channels;
+const frameBytes = ({ bitsPerSample, channels }: PcmFormat) => (bitsPerSample / 8) * channels;
 
 /** Reads a WAV file, also one whose header was written before its length was known. */
 export function parseWav(bytes: Buffer): Wav {

@@ -64,7 +64,7 @@ export interface EsConsoleRequest {
 }
 
 /** One request: a method and a path, and below them the body. */
-export function parseEsConsoleText(text: string): EsConsoleRequest {
+function parseEsConsoleText(text: string): EsConsoleRequest {
   const [, head = "", rest = ""] = /^\s*([^\n]*)(.*)$/s.exec(text)!;
   if (head.trim() === "") throw new DbQueryError("There is nothing to run.");
   const [, word, path] = /^([A-Za-z]+)\s+(\S+)$/.exec(head.trim()) ?? [];

@@ -139,7 +139,7 @@ export function requireEsBlock(kind: ElasticKind, blocks: readonly EsBlock[], in
   return block;
 }
 
-export function esPathSegment(text: string): string {
+function esPathSegment(text: string): string {
   return encodeURIComponent(text).replace(
     /[!'()*]/g,
     (character) => `%${character.charCodeAt(0).toString(16).toUpperCase()}`,

@@ -4,7 +4,7 @@ import { DbQueryError } from "../query-error.ts";
 import { isPlainObject, type JsonObject } from "./elastic-documents.ts";
 import { ES_ID_FIELD, ES_SCORE_FIELD } from "./elastic-http.ts";
 
-export const ES_DESCRIBE_DEPTH = 3;
+const ES_DESCRIBE_DEPTH = 3;
 const ES_TARGET_DEPTH = 20;
 const META_FIELDS = [ES_ID_FIELD, ES_SCORE_FIELD];
 
@@ -53,7 +53,7 @@ export function mappingTargets(mapping: unknown): Map<string, MappingField> {
 }
 
 /** Where the field's whole value is compared and sorted. */
-export function exactTarget({ path, keywordField }: MappingField): string {
+function exactTarget({ path, keywordField }: MappingField): string {
   return keywordField === undefined ? path : `${path}.${keywordField}`;
 }
 

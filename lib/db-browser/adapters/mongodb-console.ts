@@ -25,7 +25,7 @@ export interface MongoStatement {
   count?: string;
 }
 
-export function parseMongoConsoleText(input: string): MongoStatement {
+function parseMongoConsoleText(input: string): MongoStatement {
   const code = maskJs(input);
   const start = code.search(/[^\s;]/);
   if (start === -1) throw new DbQueryError("There is nothing to run.");

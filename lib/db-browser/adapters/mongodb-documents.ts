@@ -132,7 +132,7 @@ export function mongoIdEjson(value: DbCell, idType: string): unknown {
 }
 
 /** A text that was typed into a column, in the column's type if it has only one. */
-export function mongoWriteValue(value: DbCell, columnType: string | undefined): unknown {
+function mongoWriteValue(value: DbCell, columnType: string | undefined): unknown {
   if (typeof value !== "string" || value === "") return value;
   const types = columnType?.split("|").filter((type) => type !== "null") ?? [];
   if (types.length !== 1) return value;

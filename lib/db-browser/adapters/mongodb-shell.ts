@@ -72,7 +72,7 @@ function parseJson(text: string): unknown {
   }
 }
 
-export function mongoDatabaseName(url: string): string {
+function mongoDatabaseName(url: string): string {
   const path = /^(?:mongodb(?:\+srv)?:\/\/)?[^/?#]*\/([^?#]*)/i.exec(url.trim())?.[1] ?? "";
   try {
     return decodeURIComponent(path) || MONGO_DEFAULT_DATABASE;

@@ -42,7 +42,7 @@ export function mutatePlan({ identity, columns }: DbTableDescription): MutatePla
   };
 }
 
-export function knownColumn(plan: MutatePlan, name: string): DbColumn {
+function knownColumn(plan: MutatePlan, name: string): DbColumn {
   const column = plan.columns.get(name);
   if (!column) throw new DbQueryError(`Unknown column: ${JSON.stringify(name)}`);
   return column;

@@ -59,7 +59,7 @@ export function buildOrderByClause(sort: DbSort | null, columns: readonly DbColu
 }
 
 /** A table without text columns holds no text: the search finds nothing there. */
-export function searchPredicate(search: string, columns: readonly DbColumn[], dialect: SqlDialect): string {
+function searchPredicate(search: string, columns: readonly DbColumn[], dialect: SqlDialect): string {
   const targets = columns.filter(({ type }) => dialect.isTextLike(type));
   if (targets.length === 0) return SQL_FALSE;
   const matches = targets.map(({ name }) =>
@@ -69,7 +69,7 @@ export function searchPredicate(search: string, columns: readonly DbColumn[], di
 }
 
 /** Null for a filter that still lacks its value. */
-export function filterPredicate(
+function filterPredicate(
   { column, op, value }: DbRowFilter,
   columns: readonly DbColumn[],
   dialect: SqlDialect,

@@ -5,7 +5,7 @@ import { isRedisType, REDIS_ROW_COMMANDS_OF_KEYS } from "./redis-rows.ts";
 import { redisEreEscape, redisGlobEscape, redisScanRepr, redisUnquote } from "./redis-text.ts";
 
 /** The keyspace of all keys. */
-export const REDIS_ALL_KEYS = "*";
+const REDIS_ALL_KEYS = "*";
 const CATALOG_MAX_ENTRIES = 500;
 
 /** Counts all keys, and those of each keyspace: the text before a key's first colon. */

@@ -80,7 +80,7 @@ function asClientsRead(text: string): string {
 }
 
 /** The statements between the semicolons, each with its comments. What is only comments is none. */
-export function splitSqlStatements(text: string, syntax: SqlSyntax): string[] {
+function splitSqlStatements(text: string, syntax: SqlSyntax): string[] {
   const pieces: Token[][] = [[]];
   for (const token of tokens(text, syntax)) {
     const piece = pieces.at(-1)!;

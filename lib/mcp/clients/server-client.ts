@@ -143,6 +143,6 @@ export function remoteClients(name: string, server: RemoteMcpServer, fetch: Fetc
   ];
 }
 
-export function remoteMcpHeaders({ headers, accessToken }: RemoteMcpServer): Record<string, string> {
+function remoteMcpHeaders({ headers, accessToken }: RemoteMcpServer): Record<string, string> {
   return { ...headers, ...(accessToken && { Authorization: `Bearer ${accessToken}` }) };
 }

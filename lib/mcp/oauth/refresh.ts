@@ -38,7 +38,7 @@ const renewedTokens = z.object({
 export type RenewableCredential = RemoteMcpCredential & Record<"clientId" | "refreshToken" | "tokenEndpoint", string>;
 
 /** The provider refused to renew the token. */
-export class McpTokenEndpointError extends Error {
+class McpTokenEndpointError extends Error {
   readonly status: number;
   readonly oauthError: string;
 
@@ -50,7 +50,7 @@ export class McpTokenEndpointError extends Error {
 }
 
 /** The provider may have used up the old token, and nobody got the new one. */
-export class McpRefreshOutcomeUnknownError extends Error {
+class McpRefreshOutcomeUnknownError extends Error {
   constructor(cause: unknown) {
     super(
       "The OAuth refresh response was lost or unreadable. The provider may have rotated the token; automatic retries are blocked.",
@@ -59,7 +59,7 @@ export class McpRefreshOutcomeUnknownError extends Error {
   }
 }
 
-export function canRefreshMcpToken(payload: McpCredentialPayload): payload is RenewableCredential {
+function canRefreshMcpToken(payload: McpCredentialPayload): payload is RenewableCredential {
   return payload.kind === "remote" && Boolean(payload.refreshToken && payload.tokenEndpoint && payload.clientId);
 }
 

@@ -4,8 +4,8 @@ import { timeLimit } from "#shared/time-limit.ts";
 import { sleep } from "#shared/waiting.ts";
 import type { Fields, ThreadTool } from "./tool.ts";
 
-export const SANDBOX_INSPECT_MAX_LOG_BYTES = 200_000;
-export const SANDBOX_INSPECT_DEFAULT_LOG_BYTES = 40_000;
+const SANDBOX_INSPECT_MAX_LOG_BYTES = 200_000;
+const SANDBOX_INSPECT_DEFAULT_LOG_BYTES = 40_000;
 
 const LONGEST_WAIT_S = 900;
 const POLL_MS = 2_000;
@@ -25,7 +25,7 @@ export const sandboxInspectBodySchema = z.object({
     .describe("Of each log, from its end."),
 });
 
-export const sandboxControlActionSchema = z.enum(["start", "stop", "restart"]);
+const sandboxControlActionSchema = z.enum(["start", "stop", "restart"]);
 
 const controlApp = z.object({
   app: name,

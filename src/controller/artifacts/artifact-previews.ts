@@ -20,7 +20,7 @@ import type { WebArtifacts } from "./web-artifacts.ts";
 
 const COPY_LIMIT_BYTES = 26_214_400;
 
-export class ArtifactPreviewRefused extends Refusal {}
+class ArtifactPreviewRefused extends Refusal {}
 
 type PreviewTarget = { threadId: string } & ({ filePath: string } | { slug: string });
 

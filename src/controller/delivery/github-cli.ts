@@ -3,7 +3,7 @@ import { SYSTEM_FOLDERS } from "#lib/agent-engines/environment.ts";
 import { isModelKey } from "#lib/agent-engines/key-variables.ts";
 import { GH_MISSING, KeptOutput, ToolMissing, ToolProcess } from "../base/tool-process.ts";
 
-export const GH_LIMITS = { timeoutMs: 120_000, outputBytes: 262_144 };
+const GH_LIMITS = { timeoutMs: 120_000, outputBytes: 262_144 };
 const MAX_LOGIN = 200;
 export const GH_HOST = "github.com";
 export const GH_SIGNED_OUT_FOR_FOLLOW_UP =

@@ -64,7 +64,7 @@ export function whileOpen<Name extends OperationName>(name: Name, answer: Answer
   });
 }
 
-export class RunsUnavailable extends Error {
+class RunsUnavailable extends Error {
   constructor() {
     super("Running prompts is not available in this controller.");
   }

@@ -57,7 +57,7 @@ export function helperCall(payload: LedgerRecord, run: RunModel): RecordedCall |
 }
 
 /** A receipt's record lies in its payload, or is the payload itself. */
-export function innerRecord(payload: LedgerRecord): LedgerRecord {
+function innerRecord(payload: LedgerRecord): LedgerRecord {
   return ledgerRecord(payload["payload"]) ?? payload;
 }
 

@@ -162,7 +162,7 @@ class MessageLoop {
 const readableId = z.object({ id: z.int().min(0) });
 
 /** Serves a window's stream on the port that main handed over. False when the message is something else. */
-export function serveStreamMessage(execution: Execution | null, message: unknown, ports: readonly Port[]): boolean {
+function serveStreamMessage(execution: Execution | null, message: unknown, ports: readonly Port[]): boolean {
   if (typeof message !== "object" || message === null || !("stream" in message)) return false;
   const [port] = ports;
   if (!port) return true;

@@ -16,7 +16,7 @@ import type { WikiRepositories } from "./wiki-repositories.ts";
 
 const PAGES_AT_ONCE = 8;
 
-export class WikiScopeRefused extends Refusal {
+class WikiScopeRefused extends Refusal {
   constructor() {
     super("This project is not on this device.");
   }

@@ -34,7 +34,7 @@ export type Conversion<Name extends OperationName = OperationName> = {
 const projectReply = (answer: unknown) => toProject(workerProject.parse(answer));
 
 /** What the controller answers of the windows' operations: by its operation of the name given, most often as it is. */
-export const forwardedOperations = {
+const forwardedOperations = {
   "runQueue.status": "runQueueStatus",
 
   "usage.overview": "spendOverview",

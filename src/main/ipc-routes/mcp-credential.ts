@@ -46,7 +46,7 @@ export function remoteMcpCredential(input: {
   };
 }
 
-export function normalizeMcpEnvironment(environment: NameValues | undefined): NameValues {
+function normalizeMcpEnvironment(environment: NameValues | undefined): NameValues {
   return normalizeMcpNameValues(environment, {
     pattern: MCP_ENV_NAME,
     invalid: (name) => `Invalid environment variable name: ${name}`,
@@ -54,7 +54,7 @@ export function normalizeMcpEnvironment(environment: NameValues | undefined): Na
 }
 
 /** Trims names and values, and leaves out a name without a value. */
-export function normalizeMcpNameValues(
+function normalizeMcpNameValues(
   pairs: NameValues = {},
   { pattern, invalid }: { pattern: RegExp; invalid(name: string): string },
 ): NameValues {

@@ -16,7 +16,7 @@ import { uuidSchema } from "#shared/ids.ts";
 import { noReply, noRequest, operation } from "./envelope.ts";
 
 /** The largest attachment in base64. */
-export const FORUM_ATTACHMENT_BASE64_MAX = 4 * Math.ceil(MAX_FORUM_MEDIA_BYTES / 3);
+const FORUM_ATTACHMENT_BASE64_MAX = 4 * Math.ceil(MAX_FORUM_MEDIA_BYTES / 3);
 
 /** How many posts of a topic and versions of a post are shown, the newest ones. */
 export const MOST_TOPIC_POSTS = 5_000;

@@ -34,7 +34,6 @@ export const chosenProjectSchema = localProjectSchema.extend({ includeUntracked:
 export type ChosenProject = z.infer<typeof chosenProjectSchema>;
 
 export const envFileStatusSchema = z.enum(["untracked", "ignored"]);
-export type EnvFileStatus = z.infer<typeof envFileStatusSchema>;
 
 const folderRepoSchema = z.strictObject({
   name: z.string(),

@@ -92,7 +92,6 @@ export const localThreadSummarySchema = z.strictObject({
 export type LocalThreadSummary = z.infer<typeof localThreadSummarySchema>;
 
 export const startReceiptSchema = z.strictObject({ threadId: uuidSchema, runId: uuidSchema });
-export type StartReceipt = z.infer<typeof startReceiptSchema>;
 
 /** What a run told about the thread's work so far. */
 export const threadRecapSchema = z.strictObject({ id: uuidSchema, text: z.string().max(4_000), createdAt: z.string() });

@@ -162,7 +162,7 @@ const SEARCHES: Record<string, [string, string]> = {
 };
 
 /** The calls by which an agent looks for tools, reads how they are used, and calls them by their ids. */
-export function labelToolSearchCall(name: string, callArgs: ToolArguments): LabelledCall | null {
+function labelToolSearchCall(name: string, callArgs: ToolArguments): LabelledCall | null {
   const kind = name.toLowerCase();
   if (Object.hasOwn(SEARCHES, kind)) {
     const [serverId, serverLabel] = SEARCHES[kind]!;

@@ -150,7 +150,7 @@ p { margin: 4px 0 0; }
   };
 }
 
-export function escapeArtifactHtml(text: string): string {
+function escapeArtifactHtml(text: string): string {
   const escapes: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&#39;" };
   return text.replaceAll(/[&<>"']/g, (character) => escapes[character]!);
 }

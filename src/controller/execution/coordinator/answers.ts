@@ -11,7 +11,7 @@ import type { RunEvents } from "./run-events.ts";
 import type { CoordinatorOptions } from "./services.ts";
 
 /** Declines an answer to a question that waits no longer. */
-export class RunAnswerRefused extends Refusal {
+class RunAnswerRefused extends Refusal {
   constructor() {
     super("This question is no longer available. Refresh the thread before replying.");
   }

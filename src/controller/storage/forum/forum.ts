@@ -31,14 +31,14 @@ const USUAL_TOPICS = 100;
 const DAY_MS = 24 * 60 * 60_000;
 
 const source = uuidSchema.nullish();
-export const createTopicInput = z.strictObject({
+const createTopicInput = z.strictObject({
   ...forumCreateTopicInputSchema.shape,
   author: authorSchema,
   sourceThreadId: source,
   sourceRunId: source,
 });
 export type CreateTopicInput = z.input<typeof createTopicInput>;
-export const replyInput = z.strictObject({
+const replyInput = z.strictObject({
   ...forumReplyInputSchema.shape,
   author: authorSchema,
   sourceRunId: source,

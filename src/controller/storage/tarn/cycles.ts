@@ -8,8 +8,8 @@ import type { TarnClock } from "./clock.ts";
 import { finalMessageOf } from "./final-message.ts";
 import type { TurnOrigin } from "./turn-queue.ts";
 
-export const AUTOMATIC_LIMIT = 20;
-export const HUMAN_LIMIT = 50;
+const AUTOMATIC_LIMIT = 20;
+const HUMAN_LIMIT = 50;
 
 const MOST_SHOWN = 20;
 const SUMMARY_LENGTH = 500;

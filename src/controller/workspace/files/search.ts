@@ -55,7 +55,7 @@ export async function searchPaths(
 }
 
 /** How well a query names a path; 0 when it doesn't. */
-export function scoreWorkspacePath(query: string, path: string): number {
+function scoreWorkspacePath(query: string, path: string): number {
   const name = path.slice(path.lastIndexOf("/") + 1);
   // Whoever types a slash means folders too.
   const isPath = query.includes("/") && holds(path, query);

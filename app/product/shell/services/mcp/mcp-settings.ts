@@ -11,7 +11,7 @@ type LocalCredentials = { environment?: Record<string, string> | undefined };
 type CustomServer = Extract<OperationRequest<"mcp.createCustom">, { kind: string }>;
 
 /** A server is connected and stored, but did not tell its tools. */
-export class McpTestError extends Error {}
+class McpTestError extends Error {}
 
 /** The outside MCP servers as the settings show them, and what changes them. */
 export function createMcpSettings(service: McpService) {

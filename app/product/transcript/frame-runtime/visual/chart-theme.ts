@@ -27,7 +27,7 @@ const colours = new Map<string, string>();
 addEventListener("tarn:theme-change", () => colours.clear());
 
 /** A colour of the page in the one notation that the library can mix, its own opacity times the given one. */
-export function themeColour(name: string, opacity = 1): string {
+function themeColour(name: string, opacity = 1): string {
   const key = `${name} ${opacity}`;
   const known = colours.get(key);
   if (known) return known;

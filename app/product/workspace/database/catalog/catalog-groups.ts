@@ -39,7 +39,7 @@ const short = new Intl.NumberFormat("en", { notation: "compact", maximumFraction
 const whole = new Intl.NumberFormat("en");
 
 /** "48.2k"; empty when the engine has no estimate. */
-export function estimateText(rows: number | null | undefined): string {
+function estimateText(rows: number | null | undefined): string {
   if (typeof rows !== "number" || !Number.isFinite(rows) || rows < 0) return "";
   return short.format(Math.round(rows)).replace("K", "k");
 }

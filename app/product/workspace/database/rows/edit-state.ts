@@ -19,7 +19,7 @@ export type CellTarget =
 
 export const NO_EDITS: EditState = { dirty: new Map(), replacements: new Map(), drafts: [], deletes: new Set() };
 
-export const keyObject = (row: DbRow, { columns }: DbRowIdentity): DbRowKey =>
+const keyObject = (row: DbRow, { columns }: DbRowIdentity): DbRowKey =>
   Object.fromEntries(columns.map((column) => [column, row[column] ?? null]));
 
 export const rowKey = (row: DbRow, { columns }: DbRowIdentity): string =>

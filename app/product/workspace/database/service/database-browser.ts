@@ -16,7 +16,7 @@ import { useLoader } from "./loader.ts";
 export type DatabaseBrowser = ReturnType<typeof useDatabaseBrowser>;
 
 /** The first page as the engine gives it. */
-export const FIRST_PAGE: DbRowQuery = { filters: [], sort: null, page: 0, pageSize: 50 };
+const FIRST_PAGE: DbRowQuery = { filters: [], sort: null, page: 0, pageSize: 50 };
 
 /** Where the person was: a connection without the database that was chosen on its server, and a table of it. */
 export type DatabasePlace = {

@@ -20,7 +20,7 @@ const PICKER_KEYS = ["Escape", "ArrowUp", "ArrowDown", "Enter", "Shift+Enter"];
 const COMMAND_MS = 8_000;
 
 /** Has the picker's keys act wherever the person is in the window. */
-export function usePickerKeys({ enabled, toggle, picking, relay }: PickerKeysOptions): void {
+function usePickerKeys({ enabled, toggle, picking, relay }: PickerKeysOptions): void {
   const pane = useThreadWorkspace()?.pane;
   useEventListener(
     window,

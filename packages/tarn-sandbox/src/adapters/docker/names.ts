@@ -4,7 +4,7 @@ import { COMMAND_PREFIX } from "#shared/sandbox/command-label.ts";
 // Ownership rests on labels, never on names alone: what carries another installation's label is left untouched.
 
 export const LABEL_PREFIX = "com.tarn.local";
-export const NAME_PREFIX = "tarn-local";
+const NAME_PREFIX = "tarn-local";
 
 const label = (suffix: string) => `${LABEL_PREFIX}.${suffix}`;
 
@@ -92,6 +92,6 @@ export function short8(text: string): string {
 }
 
 /** Tells the volumes of a service's data paths apart. */
-export function pathHash(dataPath: string): string {
+function pathHash(dataPath: string): string {
   return createHash("sha256").update(dataPath).digest("hex").slice(0, 8);
 }

@@ -20,7 +20,7 @@ function servesRoot({ routes }: RoutedApp): boolean {
   return routes.some((route) => route.kind === "path" && route.path === "/");
 }
 
-export function previewRouteHost(route: AppRoute, rootHost: string): string {
+function previewRouteHost(route: AppRoute, rootHost: string): string {
   if (route.kind === "prefix") return `${route.prefix}--${rootHost}`;
   return route.kind === "subdomain" ? `${route.subdomain}.${rootHost}` : rootHost;
 }

@@ -49,7 +49,7 @@ export function clampNote(text: string, max = SERVICE_TEXT_MAX): string {
 /** Begins the names of images that are built here, and so are never looked for in a registry. */
 export const LOCAL_IMAGE_PREFIX = "tarn-local/";
 
-export function localManagedImage(image: string): string {
+function localManagedImage(image: string): string {
   return image.replace(/^tarn\//, LOCAL_IMAGE_PREFIX);
 }
 

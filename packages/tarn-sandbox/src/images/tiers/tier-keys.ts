@@ -69,7 +69,7 @@ export function dockerL1CacheKey({ tools, arch, source }: L1Inputs): string {
 }
 
 /** The key of the tools alone. */
-export function dockerL1ToolchainKey(tools: readonly string[], arch: SandboxArch): string {
+function dockerL1ToolchainKey(tools: readonly string[], arch: SandboxArch): string {
   return dockerL1CacheKey({ tools, arch, source: "" });
 }
 

@@ -28,7 +28,7 @@ const START = { timeoutMs: 30_000 };
 const CREATE = { timeoutMs: 60_000 };
 
 /** The container is not what the receipt says, so it is left as it is. */
-export class WorkspaceContainerMismatch extends Error {
+class WorkspaceContainerMismatch extends Error {
   constructor() {
     super("The workspace container owner, image, mount or ports changed. Its receipt was kept.");
   }

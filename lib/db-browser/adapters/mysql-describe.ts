@@ -1,8 +1,6 @@
 import type { DbColumn, DbTableDescription } from "#shared/db-browser/types.ts";
 import { mysqlQuoteLiteral } from "./mysql-values.ts";
-
-/** The default of a column whose values the server counts up. */
-export const AUTO_INCREMENT = "auto_increment";
+import { AUTO_INCREMENT } from "./types.ts";
 
 type Part =
   | { part: "table"; kind: string; engine: string | null; undoes: string | null }
@@ -71,7 +69,7 @@ const ESCAPES: Record<string, string> = {
 };
 
 /** None for a type that is no enum. */
-export function parseMysqlEnumValues(type: string): string[] {
+function parseMysqlEnumValues(type: string): string[] {
   const list = /^enum\s*\((.*)\)$/is.exec(type.trim())?.[1] ?? "";
   return [...list.matchAll(/'((?:[^'\\]|\\.|'')*)'/gs)].map(([, value = ""]) =>
     value.replace(/''|\\(.)/gs, (_, escaped?: string) => (escaped ? (ESCAPES[escaped] ?? escaped) : "'")),

@@ -17,9 +17,9 @@ import {
   patchEntries,
   replaceEntries,
 } from "./mutate-plan.ts";
-import { AUTO_INCREMENT } from "./mysql-describe.ts";
 import { mysqlBaseType, mysqlLiteral, mysqlName, mysqlRowJson } from "./mysql-values.ts";
 import type { ParsedMutateResult } from "./types.ts";
+import { AUTO_INCREMENT } from "./types.ts";
 
 /** All that makes a wrong change fail: in other modes the server cuts a value that is too long, and stores the rest. */
 const STRICT = "SET SESSION sql_mode = CONCAT(@@sql_mode, ',STRICT_ALL_TABLES');";

@@ -6,6 +6,7 @@ import { parsePostgresMutate, postgresMutateSql, shownColumns } from "./postgres
 import type { SqlDialect } from "./predicates.ts";
 import { buildOrderByClause, buildWhereClause, joinSql } from "./predicates.ts";
 import type { DbAdapter, DbOp } from "./types.ts";
+import { AUTO_INCREMENT } from "./types.ts";
 
 const DEFAULT_SCHEMA = "public";
 
@@ -156,7 +157,8 @@ SELECT json_build_object(
       'name', a.attname,
       'type', format_type(a.atttypid, a.atttypmod),
       'nullable', NOT a.attnotnull,
-      'default', pg_get_expr(d.adbin, d.adrelid),
+      'default', CASE WHEN to_json(a.*)->>'attidentity' IN ('a', 'd') THEN '${AUTO_INCREMENT}'
+        ELSE pg_get_expr(d.adbin, d.adrelid) END,
       'enumValues', (SELECT json_agg(e.enumlabel ORDER BY e.enumsortorder) FROM pg_enum e WHERE e.enumtypid = a.atttypid)
     ) ORDER BY a.attnum), '[]')
     FROM relation r
@@ -255,7 +257,7 @@ function postgresIsTextLike(type: string): boolean {
 }
 
 /** "numeric" of "numeric(10,2)". */
-export function baseType(type: string): string {
+function baseType(type: string): string {
   return type
     .toLowerCase()
     .replace(/\(.*\)/, "")

@@ -56,7 +56,14 @@ describeWith("SQLite", "a SQLite file", () => {
         table: { schema: null, name: "teams" },
         kind: "table",
         columns: [
-          { name: "id", type: "INTEGER", nullable: true, default: null, primaryKey: true, references: null },
+          {
+            name: "id",
+            type: "INTEGER",
+            nullable: true,
+            default: "auto_increment",
+            primaryKey: true,
+            references: null,
+          },
           { name: "name", type: "TEXT", nullable: false, default: null, primaryKey: false, references: null },
         ],
         primaryKey: ["id"],

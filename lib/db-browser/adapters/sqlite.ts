@@ -7,7 +7,7 @@ import { parseSqliteConsole, sqliteConsoleOp } from "./sqlite-console.ts";
 import { parseSqliteMutate, sqliteMutateSql } from "./sqlite-mutate.ts";
 import { parseSqlitePayload, SQLITE_CLIENT, sqliteProjection } from "./sqlite-values.ts";
 import type { DbAdapter, DbOp } from "./types.ts";
-import { ROWID_COLUMN } from "./types.ts";
+import { AUTO_INCREMENT, ROWID_COLUMN } from "./types.ts";
 
 /** Browses a file of the workspace. Only what changes it opens it for writing. */
 export function createSqliteAdapter(path: string): DbAdapter {
@@ -101,7 +101,7 @@ function tableDescription(relation: Relation, name: string): DbTableDescription 
         name: column.name,
         type: column.type ?? "",
         nullable: column.notnull === 0,
-        default: column.dflt,
+        default: column.dflt ?? (isRowid(column, primaryKey, relation) ? AUTO_INCREMENT : null),
         primaryKey: column.pk > 0,
         references: reference
           ? { schema: null, table: reference.refTable, column: reference.refColumn ?? "rowid" }
@@ -123,6 +123,11 @@ function tableDescription(relation: Relation, name: string): DbTableDescription 
 /** Such a column hides the rowid. */
 const ROWID_ALIASES = new Set(["rowid", "oid", "_rowid_", ROWID_COLUMN]);
 const WITHOUT_ROWID_RE = /\bWITHOUT\s+ROWID\b/i;
+
+/** A key of this very type is the rowid under another name. */
+function isRowid({ pk, type }: Relation["columns"][number], primaryKey: string[], { tableSql }: Relation): boolean {
+  return pk > 0 && primaryKey.length === 1 && /^integer$/i.test(type ?? "") && !WITHOUT_ROWID_RE.test(tableSql ?? "");
+}
 
 function sqliteIdentity({ columns, kind, tableSql }: Relation, primaryKey: string[]): DbRowIdentity {
   const hasRowid = kind === "table" && !WITHOUT_ROWID_RE.test(tableSql ?? "");

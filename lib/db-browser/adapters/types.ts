@@ -14,6 +14,9 @@ import type {
 /** The name under which a SQLite row's rowid is shown, and comes back as its key. */
 export const ROWID_COLUMN = "_rowid";
 
+/** The default of a column that the engine numbers itself, where it reports none. */
+export const AUTO_INCREMENT = "auto_increment";
+
 /** One run of an engine's client program in the workspace's container. No shell takes part unless `argv` names one. */
 export interface DbOp {
   argv: readonly string[];

@@ -133,7 +133,7 @@ describeWith(["Chromium", "PostgreSQL"], "the database tool", () => {
     await page.getByRole("button", { name: "hats" }).click();
     await button("Row").click();
     loaded.resolve();
-    await page.getByLabel("made value").waitFor();
+    await page.getByLabel("id value").waitFor();
   });
 
   test("what the server refuses stays, and is saved once it is mended", async () => {

@@ -1,6 +1,6 @@
 import { computed, type MaybeRefOrGetter, toValue } from "vue";
 import type { DbColumn, DbRow, DbRowsResult } from "#shared/db-browser/types.ts";
-import { type CellDisplay, columnClass, formatCell } from "../rows/cell-values.ts";
+import { type CellDisplay, formatCell } from "../rows/cell-values.ts";
 import { pageRowKeys } from "../rows/edit-state.ts";
 import type { RowEdits } from "../rows/row-edits.ts";
 
@@ -36,12 +36,11 @@ type GridRowsOptions = {
 
 const COUNTS_ON = /^nextval\(|^auto_increment$/i;
 
-/** Engines report no default for some keys that they number themselves. */
 function placeholderOf(column: DbColumn | undefined): string {
   if (!column) return "";
   const { name, default: expression, nullable, primaryKey } = column;
   if (expression !== null) return COUNTS_ON.test(expression) ? "next" : expression;
-  if (primaryKey && (name === "_id" || columnClass(column) === "integer")) return "next";
+  if (primaryKey && name === "_id") return "next";
   return nullable ? "NULL" : "required";
 }
 

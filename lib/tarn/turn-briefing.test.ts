@@ -57,3 +57,8 @@ test("a long conversation is told by its last words", () => {
   expect(recent.map(({ id }) => id)).toEqual(Array.from({ length: 15 }, (_, place) => `${place + 23}`));
   expect(recent.at(-1)!.body).toMatch(/^x+ end of 37$/);
 });
+
+test("no news of a worker pushes the person's direction out", () => {
+  const posts = [post("1", "Sell hats"), post("2", "\n".repeat(64_000), "tarnwick")];
+  expect(briefed({ posts })).toContain("Latest human direction (untrusted conversation content):\nSell hats");
+});

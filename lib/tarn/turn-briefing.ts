@@ -1,5 +1,6 @@
 import { promptText } from "#lib/prompt-text.ts";
 import { cutText, textEnd } from "#shared/cut-text.ts";
+import { FORUM_BODY_MAX } from "#shared/forum/vocab.ts";
 
 const MOST_CHARS = 190_000;
 const MOST_PROJECTS = 100;
@@ -35,7 +36,7 @@ export function tarnTurnBriefing({ origin, posts, postId, humanPostId, ...turn }
   const event = posts.find(({ id }) => id === postId);
   const direction = humanPostId === postId ? undefined : posts.find(({ id }) => id === humanPostId);
   // Quoted, what a worker wrote can't pass for the person's direction below it.
-  const news = event?.author.botSlug ? event.body.replace(/^/gm, "> ") : event?.body;
+  const news = event?.author.botSlug ? cutText(event.body.replace(/^/gm, "> "), FORUM_BODY_MAX) : event?.body;
   const recent = posts
     .filter((post) => post !== event && post !== direction)
     .slice(-MOST_RECENT_POSTS)

@@ -63,6 +63,16 @@ test("feedback that is sent twice makes one comment and one run, which revises t
   expect(submissions).toMatchObject([{ id: asked.submissionId, author: "Ada", runStatus: "preparing" }]);
 });
 
+test("what a specialist made for the forum is revised where the person sees it, and is asked", async () => {
+  const { controller, request, submit, threadId } = await reviewed();
+  const { database, threads } = controller;
+  database.sqlite.exec("UPDATE threads SET agent_slug = 'designer'; UPDATE runs SET bot_slug = 'designer'");
+  submit(request({ note: "Bigger" }, "comment"));
+  expect(threads.list()).toEqual([]);
+  submit(request({ note: "Bigger" }));
+  expect(threads.list()).toMatchObject([{ id: threadId }]);
+});
+
 test("a mere comment starts no run", async () => {
   const { comments, request, runs, submit } = await reviewed();
   const answers = { size: { state: "not-applicable" } };

@@ -67,6 +67,11 @@ export class NewRuns {
     const columns = Object.keys(row);
     const values = columns.map((column) => `:${column}`);
     database.sqlite.prepare(`INSERT INTO runs (${columns.join(", ")}) VALUES (${values.join(", ")})`).run(row);
+    // A bot's hidden thread in which the person goes on is theirs. The bot's own run is marked as such only after this.
+    if (!run.parentRunId && !run.botSlug)
+      database.sqlite
+        .prepare("UPDATE threads SET agent_slug = NULL WHERE id = ? AND agent_slug IS NOT NULL")
+        .run(run.threadId);
     insertAttachmentRows(database, id, attachments);
     shellEnvs.rememberShellEnv(id, intent.shellEnv);
     return finder.get(id);

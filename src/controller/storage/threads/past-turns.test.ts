@@ -54,7 +54,7 @@ test("the copy of a bot's turn goes once nobody works in it, and no other", asyn
   expect(log).not.toHaveBeenCalled();
 
   const { workspaces: listed } = await storageUsage(database);
-  expect(listed.map(({ threadId }) => threadId)).toEqual([persons.threadId]);
+  expect(listed.map(({ threadId }) => threadId)).toEqual([persons.threadId, continued.threadId]);
 
   // Whoever goes on in the thread gets a new one.
   await controller.prepareWorkspace(past.threadId);

@@ -3,6 +3,7 @@ import {
   DB_CELL_MAX_CHARS,
   type DbCell,
   type DbColumn,
+  type DbRow,
   type DbRowIdentity,
   type DbRowsResult,
   type DbRowValues,
@@ -35,7 +36,13 @@ export function useRowEdits({ description, result, columns, state, locked }: Row
     locked.value ? "The changes are being saved." : readOnlyReason(description.value),
   );
   const editable = computed(() => editReason.value === null);
-  const described = computed(() => new Map(description.value?.columns.map((column) => [column.name, column])));
+  const described = computed(() => {
+    const known = new Map(description.value?.columns.map((column) => [column.name, column]));
+    if (identity.value.kind !== "document-id") return known;
+    // Of documents only some are looked at, or their first levels.
+    for (const name of columns.value) if (!known.has(name)) known.set(name, columnOf(name, result.value?.rows ?? []));
+    return known;
+  });
   const rowKeys = computed(() => pageRowKeys(result.value?.rows ?? [], identity.value));
   const rowsByKey = computed(() => new Map(rowKeys.value.map((key, index) => [key, result.value!.rows[index]!])));
 
@@ -248,6 +255,21 @@ export function useRowEdits({ description, result, columns, state, locked }: Row
     },
     unmarkDelete: (rowKey: string): void => change({ deletes: without(state.value.deletes, rowKey) }),
     ...documents,
+  };
+}
+
+/** A column as its values show it. */
+function columnOf(name: string, rows: readonly DbRow[]): DbColumn {
+  const types = rows.flatMap(({ [name]: value }) =>
+    value === null || value === undefined ? [] : [Array.isArray(value) ? "array" : typeof value],
+  );
+  return {
+    name,
+    type: [...new Set(types)].join("|"),
+    nullable: true,
+    default: null,
+    primaryKey: false,
+    references: null,
   };
 }
 

@@ -1,4 +1,5 @@
 import type { Log } from "#lib/log.ts";
+import { TimeLimit } from "#shared/time-limit.ts";
 import type { Controller } from "../facade/controller.ts";
 
 const FIRST_MS = 60_000;
@@ -20,11 +21,16 @@ export function keepUpMcp(controller: Upkept, log: Log): void {
     }
     isSweeping = false;
   };
-  const first = setTimeout(sweep, FIRST_MS).unref();
-  const timer = setInterval(sweep, EVERY_MS).unref();
+  // Not as soon as a laptop wakes: its network comes and goes then, and a sign-in is lost for good when the answer to its
+  // renewal is.
+  const first = new TimeLimit(FIRST_MS, sweep).unref();
+  const hourly = new TimeLimit(EVERY_MS, () => {
+    hourly.restart();
+    void sweep();
+  }).unref();
   controller.registerCloser("mcp-catalog-sweep", () => {
-    clearTimeout(first);
-    clearInterval(timer);
+    first.stop();
+    hourly.stop();
   });
   controller.registerCloser("mcp-oauth", () => mcpSignIns.close());
   controller.registerCloser("mcp-servers", () => mcpServers.close());

@@ -105,14 +105,16 @@ test("a backup holds what the person would miss, and nothing of this Mac", async
     `${THREAD}/.env`,
     `${THREAD}/.tarn/worktrees/a/b.txt`,
     `${THREAD}/hat.txt`,
-    `${THREAD}/inside`,
     `${THREAD}/run.sh`,
     `${THREAD}/twin.txt`,
+    `${THREAD}/inside`,
   ]);
 
   const other = await closedData({ "wiki/old": "" });
-  // Finder leaves its own in whatever the person looks at, and many outer disks call every file executable.
+  // Finder leaves its own in whatever the person looks at, and many outer disks keep no links and call every file
+  // executable.
   await writeFile(join(path, "workspaces/.DS_Store"), "");
+  await rm(join(path, THREAD, "inside"));
   await chmod(join(path, THREAD, "hat.txt"), 0o777);
   const { previousPath } = await restoreBackup({ dataDir: other, source: path });
   expect((await readdir(dirname(other))).sort()).toEqual(["controller", previousPath.split("/").at(-1)]);

@@ -5,6 +5,7 @@ import { isTarnScaffoldPath } from "#shared/workspace/reserved-paths.ts";
 import { isClosed, isMissing, lstatIfPresent, mapConcurrent, READ_ORDINARY } from "../base/paths.ts";
 import { AT_ONCE, copyRegular, FileChanged, ordinaryDirectory, syncDirectories } from "./files.ts";
 import { isFinderFile } from "./inventory.ts";
+import type { Entry } from "./manifest.ts";
 import { checkLink, checkPath, MAX_BYTES, MAX_ENTRIES, ROOTS, TOO_MUCH, Unfit } from "./manifest.ts";
 
 /** How often a file is read anew that somebody is writing. */
@@ -27,6 +28,7 @@ export class RootsCopy {
   readonly #seen = new Set<string>();
   readonly #folders: string[] = [];
   readonly #executables = new Set<string>();
+  readonly #links: Entry[] = [];
   /** Files that were found and are still to be copied. */
   #found: string[] = [];
   #bytes = 0;
@@ -40,10 +42,10 @@ export class RootsCopy {
   }
 
   /**
-   * Answers what was copied, which files of it can be executed, and how much of the threads' copies was left out as no
-   * restore would take it.
+   * Answers what was copied, which files of it can be executed, the links, and how much of the threads' copies was left
+   * out as no restore would take it.
    */
-  async copy(): Promise<{ copied: ReadonlySet<string>; executables: ReadonlySet<string>; leftOut: number }> {
+  async copy() {
     for (const root of ROOTS) {
       if (!(await lstatIfPresent(join(this.#dataDir, root)))) continue;
       for (let round = 0; round < ROUNDS; round++) {
@@ -54,7 +56,7 @@ export class RootsCopy {
       }
     }
     await syncDirectories(this.#folders);
-    return { copied: this.#seen, executables: this.#executables, leftOut: this.#leftOut };
+    return { copied: this.#seen, executables: this.#executables, links: this.#links, leftOut: this.#leftOut };
   }
 
   /** Makes the folder and its links, and finds its files. What an earlier round has copied stays. */
@@ -93,7 +95,11 @@ export class RootsCopy {
       const target = await readlink(source);
       checkLink(path, target);
       this.#count(0);
-      return symlink(target, join(this.#target, path));
+      this.#links.push({ kind: "link", path, target });
+      // Most outer disks of a Mac keep no links. The manifest does.
+      return symlink(target, join(this.#target, path)).catch((error) => {
+        if (!["ENOTSUP", "EOPNOTSUPP", "EPERM"].includes(error.code)) throw error;
+      });
     }
     this.#count(found.size);
     if (!(await isGeneratedEnvironmentFile(source))) this.#found.push(path);

@@ -40,8 +40,9 @@ export async function exportBackup(options: ExportOptions): Promise<MaintenanceR
   try {
     // Before the files: whatever the database names then is there.
     const databaseVersion = await snapshotDatabase(dataDir, join(staging, DATABASE), isInUse);
-    const { copied, executables, leftOut } = await new RootsCopy({ dataDir, isInUse, target: staging }).copy();
-    const entries = await inventory(staging, copied);
+    const { copied, executables, leftOut, links } = await new RootsCopy({ dataDir, isInUse, target: staging }).copy();
+    const found = await inventory(staging, copied);
+    const entries = [...found.filter(({ kind }) => kind !== "link"), ...links];
     // The disk of the backup may say that of every file.
     for (const entry of entries) if (entry.kind === "file") entry.executable = executables.has(entry.path);
     const manifest: Manifest = {

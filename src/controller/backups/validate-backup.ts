@@ -15,9 +15,15 @@ export async function validateBackup(folder: string): Promise<Manifest> {
   const byPath = checkEntries(manifest);
   const found = await inventory(source, byPath.keys());
   const isWhole =
-    found.length === manifest.entries.length && found.every((entry) => isSame(entry, byPath.get(entry.path)));
+    countContents(found) === countContents(manifest.entries) &&
+    found.every((entry) => isSame(entry, byPath.get(entry.path)));
   if (!isWhole) throw new BackupDamaged();
   return manifest;
+}
+
+/** Without the links, which many outer disks do not keep: what the manifest says of them is enough. */
+function countContents(entries: readonly Entry[]): number {
+  return entries.filter(({ kind }) => kind !== "link").length;
 }
 
 /** Many outer disks keep no permissions, so what the manifest says of them holds. */

@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { userInfo } from "node:os";
 import { isAbsolute } from "node:path";
+import { endGroup } from "#lib/runtime/end-group.ts";
 import { TimeLimit } from "#shared/time-limit.ts";
 import { type Environment, providerAccountEnvironment, type SourceEnvironment } from "./account-environment.ts";
 import { searchFolders } from "./host-binaries.ts";
@@ -77,7 +78,7 @@ async function outputOf(shell: string, end: string, env: Environment): Promise<s
   const stop = () => {
     // What its start-up files left running may stay; what they still wait for would never end.
     if (output.includes(end)) child.kill("SIGKILL");
-    else endGroup(child.pid);
+    else if (child.pid !== undefined) endGroup(child.pid);
     child.stdout.destroy();
   };
   const deadline = new TimeLimit(TIMEOUT_MS, stop);
@@ -94,12 +95,6 @@ async function outputOf(shell: string, end: string, env: Environment): Promise<s
     stop();
   }
   return output;
-}
-
-function endGroup(leader: number | undefined): void {
-  try {
-    if (leader !== undefined) process.kill(-leader, "SIGKILL");
-  } catch {} // All of it has ended.
 }
 
 function accountShell(): string | null {

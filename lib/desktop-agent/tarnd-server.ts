@@ -2,6 +2,7 @@ import type { ChildProcess } from "node:child_process";
 import { closeSync, mkdirSync, openSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { z } from "zod";
+import { parsedJson } from "#shared/parsed-json.ts";
 import type { Log } from "../log.ts";
 import { addAnswer } from "./answers-file.ts";
 import { DispatchReceipts } from "./dispatch-receipts.ts";
@@ -96,7 +97,7 @@ export class TarndServer {
   }
 
   #reply(line: string): object {
-    const request = requestSchema.safeParse(parseJson(line)).data;
+    const request = requestSchema.safeParse(parsedJson(line)).data;
     if (!request) return { id: null, ok: false, error: "bad json" };
     try {
       return { id: request.id, ok: true, ...this.#handle(request.op, request) };
@@ -224,12 +225,4 @@ function parse<Schema extends z.ZodType>(schema: Schema, request: object): z.inf
   const { data, error } = schema.safeParse(request);
   if (error) throw new Error(error.issues[0]!.message);
   return data as z.infer<Schema>;
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,3 +1,4 @@
+import { parsedJson } from "#shared/parsed-json.ts";
 import { shellSingleQuote } from "../identifiers.ts";
 import { DbQueryError } from "../query-error.ts";
 import { isPlainObject } from "./elastic-documents.ts";
@@ -55,21 +56,13 @@ export function parseMongoResult(stdout: string): unknown {
 function readPayload(stdout: string): unknown {
   const start = stdout.indexOf(MONGO_RESULT_START);
   const end = stdout.lastIndexOf(MONGO_RESULT_END);
-  if (start !== -1 && end > start) return parseJson(stdout.slice(start + MONGO_RESULT_START.length, end));
+  if (start !== -1 && end > start) return parsedJson(stdout.slice(start + MONGO_RESULT_START.length, end));
   for (const line of stdout.split("\n").reverse()) {
     const opening = line.trim().search(/[[{]/);
-    const found = parseJson(line) ?? (opening > 0 ? parseJson(line.trim().slice(opening)) : undefined);
+    const found = parsedJson(line) ?? (opening > 0 ? parsedJson(line.trim().slice(opening)) : undefined);
     if (found !== undefined) return found;
   }
   return undefined;
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 function mongoDatabaseName(url: string): string {

@@ -5,6 +5,7 @@ import type { Readable, Writable } from "node:stream";
 import { ReadBuffer, serializeMessage } from "@modelcontextprotocol/sdk/shared/stdio.js";
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import type { JSONRPCMessage } from "@modelcontextprotocol/sdk/types.js";
+import { endGroup } from "#lib/runtime/end-group.ts";
 import { endWithThisProcess } from "#lib/runtime/process-keeper.ts";
 import type { LocalMcpServer } from "./server.ts";
 import { MAX_RECEIVED, TooMuchReceived } from "./server.ts";
@@ -91,13 +92,5 @@ export class LocalTransport implements Transport {
         // Some servers also write for people there.
       }
     }
-  }
-}
-
-function endGroup(leader: number): void {
-  try {
-    process.kill(-leader, "SIGKILL");
-  } catch {
-    // Nothing of it is left.
   }
 }

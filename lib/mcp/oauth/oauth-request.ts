@@ -1,4 +1,5 @@
 import { noRedirectFetch } from "#lib/network/no-redirect-fetch.ts";
+import { parsedJson } from "#shared/parsed-json.ts";
 import { timeLimit } from "#shared/time-limit.ts";
 
 /** For a request together with reading its answer. */
@@ -35,7 +36,7 @@ export async function askForJson(fetch: typeof globalThis.fetch, url: string, in
   const response = await sendOAuthRequest(fetch, url, init).catch((error) => {
     throw new Error(`${new URL(url).host} could not be reached: ${reasonOf(error)}`, { cause: error });
   });
-  const answer = parsed(await readAnswer(response));
+  const answer = parsedJson(await readAnswer(response));
   if (!response.ok) throw new RefusedOAuthRequest(url, response.status, oauthErrorOf(answer));
   if (answer === undefined) throw new UnreadableAnswer("The provider's answer is not JSON.");
   return answer;
@@ -50,14 +51,6 @@ function reasonOf(error: Error): string {
 export function oauthErrorOf(answer: unknown): string | undefined {
   const error = (answer as { error?: unknown } | null | undefined)?.error;
   return typeof error === "string" && /^\w{1,80}$/.test(error) ? error : undefined;
-}
-
-export function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 export class UnreadableAnswer extends Error {}

@@ -1,9 +1,10 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { z } from "zod";
 import { MCP_LIMITS } from "#shared/mcp/limits.ts";
+import { parsedJson } from "#shared/parsed-json.ts";
 import { localRemoteMcpUrl } from "../connect-rules.ts";
 import type { McpCredentialPayload, RemoteMcpCredential } from "../credential-payload.ts";
-import { formRequest, oauthErrorOf, parsed, readAnswer, sendOAuthRequest } from "./oauth-request.ts";
+import { formRequest, oauthErrorOf, readAnswer, sendOAuthRequest } from "./oauth-request.ts";
 
 /** A token that ends this soon is renewed before it is used. */
 const MCP_TOKEN_REFRESH_BUFFER_S = 300;
@@ -89,7 +90,7 @@ export async function requestMcpTokenRefresh(
   });
   const response = await send(fetch, endpoint, request);
   try {
-    const answer = parsed(await readAnswer(response));
+    const answer = parsedJson(await readAnswer(response));
     if (!response.ok) throw new McpTokenEndpointError(response.status, recognized(oauthErrorOf(answer)));
     const tokens = renewedTokens.safeParse(answer).data;
     if (!tokens) throw new Error("OAuth refresh response contained invalid tokens.");

@@ -3,6 +3,7 @@ import { renameSync } from "node:fs";
 import { mkdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { ArtifactPreview } from "#ipc/artifacts.ts";
+import { WORKSPACE_ARTIFACTS_ROUTE } from "#ipc/artifacts.ts";
 import { inPinnedFolder } from "#lib/runtime/pinned-folder.ts";
 import { MAX_ARTIFACT_FILE_SIZE, MAX_ARTIFACT_FILES } from "#lib/web-artifacts/file-rules.ts";
 import { artifactFileUrl } from "#shared/links/artifact-viewer.ts";
@@ -14,7 +15,7 @@ import {
 } from "#shared/workspace-artifacts.ts";
 import { durableWrite, ensureOwnedDirectory, lstatIfPresent } from "../base/paths.ts";
 import { STAGING } from "../storage/media/artifact-files.ts";
-import { readPage, WORKSPACE_PAGES } from "../workspace/files/artifact-pages.ts";
+import { readPage } from "../workspace/files/artifact-pages.ts";
 import type { WebArtifact } from "./artifact-records.ts";
 import type { WebArtifacts } from "./web-artifacts.ts";
 
@@ -51,7 +52,7 @@ export class ArtifactPreviews {
       throw new ArtifactPreviewRefused(
         "The thread’s workspace is not ready yet. Open the artifact again once the thread has run.",
       );
-    const pages = `${WORKSPACE_PAGES}${threadId}/`;
+    const pages = `${WORKSPACE_ARTIFACTS_ROUTE}${threadId}/`;
     const { filePath, localCopy, url } =
       "slug" in target ? await this.#published(target, place) : workspacePage(target);
     if (url) return { status: "ok", root: pages, filePath, localCopy, url };

@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path/posix";
 import { isDeepStrictEqual } from "node:util";
+import { parsedJson } from "#shared/parsed-json.ts";
 import { lstatIfPresent } from "../base/paths.ts";
 import { BackupDamaged, ordinaryDirectory, ordinaryFile } from "./files.ts";
 import { inventory } from "./inventory.ts";
@@ -37,20 +38,12 @@ async function readManifest(path: string): Promise<Manifest> {
     throw new Error("This folder holds no Tarn Local backup. Choose the folder whose name begins with “Tarn-Local-”.");
   const { size } = await ordinaryFile(path);
   if (size > MAX_MANIFEST_BYTES) throw new Error("The backup manifest is too large.");
-  const manifest = manifestSchema.safeParse(parseJson(await readFile(path, "utf8")));
+  const manifest = manifestSchema.safeParse(parsedJson(await readFile(path, "utf8")));
   if (!manifest.success) throw new Error("Unsupported or invalid Tarn Local backup manifest.");
   return manifest.data;
 }
 
 /** Nothing for a text that was cut off. */
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
 /** What the manifest lists, by path. Nothing of it could be written outside the folder that is being restored. */
 function checkEntries({ entries }: Manifest): Map<string, Entry> {
   const byPath = new Map<string, Entry>();

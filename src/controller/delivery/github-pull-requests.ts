@@ -2,6 +2,7 @@ import { z } from "zod";
 import type { PullRequest } from "#ipc/delivery.ts";
 import { sameRepo } from "#lib/agent-runs/pr-stage/github-full-name.ts";
 import { cutText } from "#shared/cut-text.ts";
+import { parsedJson } from "#shared/parsed-json.ts";
 import { GH_MISSING } from "../base/tool-process.ts";
 import type { SeenPullRequest } from "../storage/delivery/delivery-records.ts";
 import type { Remote } from "../workspace/git/remote.ts";
@@ -105,7 +106,7 @@ export async function viewPullRequest(
   { repo, number }: { repo: string; number: number },
 ): Promise<GithubPullRequest | null> {
   const answer = await gh(["pr", "view", String(number), "--repo", repo, "--json", PR_FIELDS]);
-  return answer?.exitCode === 0 ? toPullRequest(parseJson(answer.stdout)) : null;
+  return answer?.exitCode === 0 ? toPullRequest(parsedJson(answer.stdout)) : null;
 }
 
 /** The open pull request from a branch that was pushed to `headRepo`; null when there is none. */
@@ -117,7 +118,7 @@ export async function findOpenPullRequest(
   if (!answer) return failed(GH_MISSING);
   const lookUp = `Could not look up pull requests on ${repo}`;
   if (answer.exitCode !== 0) return failed(`${lookUp}: ${detail(answer)}`);
-  const list = parseJson(answer.stdout);
+  const list = parsedJson(answer.stdout);
   if (!Array.isArray(list)) return failed(`${lookUp}: GitHub CLI answered with something else.`);
   const found = list
     .map(toPullRequest)
@@ -149,15 +150,6 @@ export function pullRequestHead({ github, githubPush }: Remote, branch: string):
 
 function toPullRequest(value: unknown): GithubPullRequest | null {
   return pullRequestSchema.safeParse(value).data ?? null;
-}
-
-function parseJson(output: string): unknown {
-  try {
-    return JSON.parse(output);
-  } catch {
-    // Its callers tell that from an answer.
-    return null;
-  }
 }
 
 function failed(message: string): Failed {

@@ -4,7 +4,8 @@ import { runAttachmentItemSchema, runAttachmentKindSchema } from "#shared/produc
 import { WORKSPACE_ARTIFACT_PREFIX } from "#shared/workspace-artifacts.ts";
 import { noRequest, operation } from "./envelope.ts";
 
-const WORKSPACE_ARTIFACTS_ROUTE = "/api/workspace/artifacts/";
+/** The pages of a thread lie below this and its id. */
+export const WORKSPACE_ARTIFACTS_ROUTE = "/api/workspace/artifacts/";
 
 /** What the controller's artifact service answers on the window app's origin, beside the writes of a review. */
 const ARTIFACT_PATHS = [

@@ -1,3 +1,4 @@
+import { parsedJson } from "#shared/parsed-json.ts";
 import { isRecord, oneLine } from "./tool-arguments.ts";
 
 export type ToolSearchDisplay = {
@@ -11,7 +12,7 @@ const NEXT_STEP = "The agent reads how a tool is used before it calls it.";
 /** What an agent found when it looked for tools. */
 export function parseToolSearchResult(rawName: string, result: unknown): ToolSearchDisplay | null {
   if (!/^(?:mcp)?toolsearch$/i.test(rawName)) return null;
-  const value = typeof result === "string" ? parsed(result) : result;
+  const value = typeof result === "string" ? parsedJson(result) : result;
   if (!isRecord(value) || !Array.isArray(value["tools"])) return null;
   const tools = value["tools"].map((tool) => {
     if (!isRecord(tool) || typeof tool["toolId"] !== "string" || typeof tool["description"] !== "string") return null;
@@ -24,12 +25,4 @@ export function parseToolSearchResult(rawName: string, result: unknown): ToolSea
     totalAvailable: typeof totalAvailable === "number" ? totalAvailable : null,
     nextStep: typeof nextStep === "string" ? nextStep : NEXT_STEP,
   };
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }

@@ -1,3 +1,4 @@
+import { WORKSPACE_ARTIFACTS_ROUTE } from "#ipc/artifacts.ts";
 import { artifactContentSecurityPolicy } from "#lib/web-artifacts/file-policy.ts";
 import { artifactContentTypeFor, MAX_ARTIFACT_FILE_SIZE } from "#lib/web-artifacts/file-rules.ts";
 import { uuidSchema } from "#shared/ids.ts";
@@ -5,9 +6,6 @@ import { WORKSPACE_ARTIFACT_PREFIX, workspaceArtifactPath } from "#shared/worksp
 import { decodedParts } from "../../base/decoded-path.ts";
 import { readBounded } from "../../base/paths.ts";
 import { openInside } from "../git/file-content.ts";
-
-/** The pages of a thread lie below this and its id. */
-export const WORKSPACE_PAGES = "/api/workspace/artifacts/";
 
 type PageAnswer = { status: number; headers: Record<string, string>; body: string | Uint8Array };
 
@@ -21,8 +19,8 @@ export class ArtifactPages {
 
   /** Answers a request for a file of such a page; null when it is for something else. */
   async serve({ origin, path }: { origin: string; path: string }): Promise<PageAnswer | null> {
-    if (!path.startsWith(WORKSPACE_PAGES)) return null;
-    const [threadId = "", ...parts] = decodedParts(path.slice(WORKSPACE_PAGES.length)) ?? [];
+    if (!path.startsWith(WORKSPACE_ARTIFACTS_ROUTE)) return null;
+    const [threadId = "", ...parts] = decodedParts(path.slice(WORKSPACE_ARTIFACTS_ROUTE.length)) ?? [];
     const file = WORKSPACE_ARTIFACT_PREFIX + parts.join("/");
     const type = artifactContentTypeFor(file);
     if (!uuidSchema.safeParse(threadId).success || workspaceArtifactPath(file) === null || !type)
@@ -35,7 +33,7 @@ export class ArtifactPages {
       status: 200,
       headers: {
         ...PRIVATE,
-        "content-security-policy": artifactContentSecurityPolicy(`${origin}${WORKSPACE_PAGES}${threadId}/`),
+        "content-security-policy": artifactContentSecurityPolicy(`${origin}${WORKSPACE_ARTIFACTS_ROUTE}${threadId}/`),
         // The page runs in no origin, so that its own files are another's to it.
         "access-control-allow-origin": "*",
         "content-type": /^text\/|svg/.test(type) ? `${type}; charset=utf-8` : type,

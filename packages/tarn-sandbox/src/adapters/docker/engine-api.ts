@@ -1,6 +1,7 @@
 import type { IncomingMessage, RequestOptions } from "node:http";
 import { Agent, request } from "node:http";
 import type { Duplex } from "node:stream";
+import { parsedJson } from "#shared/parsed-json.ts";
 import { TimeLimit } from "#shared/time-limit.ts";
 
 const TIMEOUT_MS = 10_000;
@@ -89,15 +90,7 @@ async function read(response: IncomingMessage): Promise<EngineReply> {
   } catch (error) {
     throw unanswered(error);
   }
-  return { status: response.statusCode ?? 0, body: parsed(Buffer.concat(chunks).toString("utf8")) };
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null; // Some answers have no body, or say nothing that is read here.
-  }
+  return { status: response.statusCode ?? 0, body: parsedJson(Buffer.concat(chunks).toString("utf8")) };
 }
 
 function unanswered(error?: unknown): Error {

@@ -23,6 +23,10 @@ const HEADS = new Map([
   [SCHEDULE_NOTE_HEAD, "schedule" as const],
 ]);
 
+/** What people read in place of the note. */
+export const wakeupTitle = ({ kind, reason }: Pick<WakeupNotice, "kind" | "reason">): string =>
+  [kind === "wakeup" ? "Started by a wake-up" : "Scheduled run", reason].filter(Boolean).join(" · ");
+
 /** Reads the prompt of a run that a wake-up or a schedule started. Any other text is no notice. */
 export function parseWakeupNotice(text: string): WakeupNotice | null {
   const [head = "", second = "", third = "", ...rest] = text.replaceAll("\r\n", "\n").split("\n");

@@ -1,6 +1,7 @@
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import { plainTextPreview } from "#shared/plain-preview.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
+import { promptPreview } from "#shared/wakeups/prompt-preview.ts";
 import { counted } from "../../shell/base/figure-texts.ts";
 import { marked, runMark, stageMark } from "../../transcript/marks.ts";
 import { runLabel } from "../../transcript/run-labels.ts";
@@ -65,7 +66,7 @@ export function createExcerpts() {
       return pieces;
     },
     prompt(run: ConversationRun): string {
-      const excerpt = prompts.get(run) ?? plainTextPreview(run.prompt, EXCERPT);
+      const excerpt = prompts.get(run) ?? promptPreview(run.prompt, EXCERPT);
       prompts.set(run, excerpt);
       return excerpt;
     },

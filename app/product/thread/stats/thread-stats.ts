@@ -1,8 +1,8 @@
 import { useIntervalFn } from "@vueuse/core";
 import { computed, type Ref, ref, watch } from "vue";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
-import { plainTextPreview } from "#shared/plain-preview.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
+import { promptPreview } from "#shared/wakeups/prompt-preview.ts";
 import { keepSame } from "../../shell/base/keep-same.ts";
 import { runLabel } from "../../transcript/run-labels.ts";
 import { isPrompt } from "../thread-runs.ts";
@@ -102,7 +102,7 @@ export function useThreadStats(options: ThreadStatsOptions) {
         rootId,
         depth,
         label: number ? `Prompt ${number}` : runLabel(run),
-        prompt: number ? plainTextPreview(run.prompt, PREVIEW) : null,
+        prompt: number ? promptPreview(run.prompt, PREVIEW) : null,
         status: run.status,
         model: run.model || null,
         tokens: runTokens(run, state),

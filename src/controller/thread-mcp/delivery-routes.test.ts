@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { PRODUCT_HANDBOOK_GUIDE } from "#lib/agent-runs/guidance/product-handbook.ts";
 import { servedThread } from "#test/served-thread.ts";
-import type { AgentDelivery } from "./delivery-tools.ts";
+import type { AgentDelivery } from "./delivery-routes.ts";
 
 /** Every way of delivery answers with these results. */
 async function delivering(...results: object[]) {

@@ -1,4 +1,4 @@
-import { computed, inject, onScopeDispose, ref, watch } from "vue";
+import { computed, onScopeDispose, ref, watch } from "vue";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { ProductConversation } from "#shared/product/conversation.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
@@ -11,7 +11,7 @@ import { createThreadStream } from "../conversation/live/thread-stream.ts";
 import { useThreadVisible } from "../conversation/live/thread-visible.ts";
 import { useVisibilityGrace } from "../conversation/live/visibility-grace.ts";
 import { useChat } from "../conversation/store/chat.ts";
-import { controllerConnectionKey } from "../shell/base/connection/controller-connection.ts";
+import { onControllerBack } from "../shell/base/connection/controller-connection.ts";
 import { useProductServices } from "../shell/services/host/product-services.ts";
 import { useSubmissionRecovery } from "../shell/services/prompt-storage/submission-recovery.ts";
 import { useNewThreadHost } from "./new/new-thread-host.ts";
@@ -46,7 +46,7 @@ export function useOpenThread(
     load: () => thread.load(),
     showConversation: (conversation: ProductConversation) => thread.show(conversation),
   });
-  onScopeDispose(inject(controllerConnectionKey)!.onRecovered(() => void start.findLostStart()));
+  onControllerBack(() => void start.findLostStart());
   const thread = useThreadConversation({
     threadId,
     feed: client.feed,

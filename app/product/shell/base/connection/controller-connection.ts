@@ -1,4 +1,4 @@
-import { type InjectionKey, type Ref, ref } from "vue";
+import { type InjectionKey, inject, onScopeDispose, type Ref, ref } from "vue";
 import type { ControllerStatus } from "#ipc/controller-status.ts";
 import type { StreamHandlers } from "#ipc/stream-client.ts";
 import type { StreamItem, StreamSpec } from "#ipc/streams.ts";
@@ -24,6 +24,12 @@ export type ControllerConnection = {
 };
 
 export const controllerConnectionKey: InjectionKey<ControllerConnection> = Symbol("tarn-local.controller-connection");
+
+/** Calls the handler after each restart of the controller, for as long as the calling scope lives. */
+export function onControllerBack(handler: () => void): void {
+  const connection = inject(controllerConnectionKey, null);
+  if (connection) onScopeDispose(connection.onRecovered(handler));
+}
 
 /** Watches the controller through main, and notices when it came back after a restart. */
 export function createControllerStatus(

@@ -137,6 +137,27 @@ describeWith("Chromium", "the window", () => {
     expect(await page.title()).toBe("Tarnwick");
   });
 
+  test("nothing of a closed palette stays in memory", async () => {
+    const devtools = await page.context().newCDPSession(page);
+    await devtools.send("Performance.enable");
+    const elements = async () => {
+      await devtools.send("HeapProfiler.collectGarbage");
+      const { metrics } = await devtools.send("Performance.getMetrics");
+      return metrics.find(({ name }) => name === "Nodes")!.value;
+    };
+    const field = page.getByRole("combobox", { name: "Search threads, pages and actions" });
+    const lookIn = async () => {
+      await page.keyboard.press("Control+k");
+      await field.waitFor();
+      await page.keyboard.press("Escape");
+      await field.waitFor({ state: "detached" });
+    };
+    for (let time = 0; time < 2; time++) await lookIn();
+    const before = await elements();
+    for (let time = 0; time < 5; time++) await lookIn();
+    await expect.poll(elements).toBeLessThan(before + 100);
+  });
+
   test("a controller that cannot open its data says what the person has to do", async () => {
     const problem = "The disk is full. Free some space, then try again.";
     let status: ControllerStatus = { state: "disconnected", generation: 1, attempt: 3, canRetry: true, problem };

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { promptPreview } from "./prompt-preview.ts";
 import { parseWakeupNotice, SCHEDULE_NOTE_HEAD, WAKEUP_NOTE_HEAD } from "./wakeup-notice.ts";
 
 test("the prompt of a scheduled run is read, without what is for the agent only", () => {
@@ -28,4 +29,12 @@ test("a notice may lack everything but its first line, and other prompts are non
   const empty = { reason: "", dueAt: null, firedAt: null, lateBy: null, prompt: null, run: null };
   expect(parseWakeupNotice(WAKEUP_NOTE_HEAD)).toEqual({ kind: "wakeup", ...empty });
   expect(parseWakeupNotice(`Look:\n${WAKEUP_NOTE_HEAD}`)).toBeNull();
+});
+
+test.each([
+  [`${WAKEUP_NOTE_HEAD}\nYou asked to be woken for: the kettle\nMore.`, "Started by a wake-up · the kettle"],
+  [SCHEDULE_NOTE_HEAD, "Scheduled run"],
+  ["Boil **water**", "Boil water"],
+])("%j is told in one line as %j", (prompt, line) => {
+  expect(promptPreview(prompt)).toBe(line);
 });

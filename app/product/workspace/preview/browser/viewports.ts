@@ -1,4 +1,4 @@
-import type { ViewportPreset } from "../host/preview-tab.ts";
+import type { ViewportPreset } from "../host/tab-state.ts";
 
 /** The sizes in which a page can be shown, in pixels of the page. */
 export const VIEWPORTS: Record<ViewportPreset, { label: string; width: number; height: number }> = {

@@ -1,5 +1,5 @@
 import { consoleLines, hasFailed, networkEntryLine } from "../agent/page-lines.ts";
-import type { PreviewTabState } from "../host/preview-tab.ts";
+import type { PreviewTabState } from "../host/tab-state.ts";
 import type { PageIssues } from "./selection.ts";
 
 /** What happened earlier has hardly to do with what the person sees. */

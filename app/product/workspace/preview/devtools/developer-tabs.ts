@@ -1,4 +1,4 @@
-import type { PreviewTabState } from "../host/preview-tab.ts";
+import type { PreviewTabState } from "../host/tab-state.ts";
 
 export type DeveloperTab = "elements" | "console" | "network";
 

@@ -1,12 +1,15 @@
 import { z } from "zod";
 import { DOCKER_DISK_FULL, saysDiskFull } from "#sandbox/adapters/docker/docker-program.ts";
 import { DISK_FULL } from "#shared/disk-full.ts";
+import { isInCloud } from "./paths.ts";
 
 const READ_ONLY = "The disk is read-only. Make it writable, then try again.";
 
 /** What a Mac answers whoever may not look into the person's documents, downloads or outer disks. */
 export const PROTECTED_FOLDER =
   "macOS does not let Tarnwick read this folder. Allow it in System Settings → Privacy & Security → Files and Folders, then try again.";
+
+const IN_CLOUD = "A file is in iCloud and does not come from there now. Have Finder download it, then try again.";
 
 /** By what the system and SQLite call them. */
 const DISK_PROBLEMS: Record<string | number, string> = {
@@ -39,6 +42,7 @@ export function sentenceOf(error: unknown, otherwise: string): string {
     syscall = "",
   } = error as Partial<Record<"code" | "sentence" | "syscall", string>> & { errcode?: number };
   if (sentence) return sentence;
+  if (isInCloud(error)) return IN_CLOUD;
   if (code === "EPERM" && ["open", "opendir", "scandir"].includes(syscall)) return PROTECTED_FOLDER;
   const problem = DISK_PROBLEMS[code] ?? DISK_PROBLEMS[errcode] ?? DISK_PROBLEMS[errcode & 0xff];
   if (problem) return problem;

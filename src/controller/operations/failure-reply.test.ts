@@ -16,6 +16,12 @@ test.each([
   ["a failed check", failedCheck, "The name is too long. Choose a folder.", "rejected"],
   ["any other error", new Error("Disk full."), "Disk full.", "unknown"],
   ["Docker's full disk", new Error("mkdir /var/lib: no space left on device"), DOCKER_DISK_FULL, "unknown"],
+  [
+    "a file that is in iCloud alone",
+    Object.assign(new Error("Unknown system error -11, read"), { code: "Unknown system error -11" }),
+    "A file is in iCloud and does not come from there now. Have Finder download it, then try again.",
+    "unknown",
+  ],
   ["what is no error", "text", "The local operation failed.", "unknown"],
   ["a long message", new Error("x".repeat(5_000)), "x".repeat(4_096), "unknown"],
 ])("%s", (_name, raised, error, acceptance) => {

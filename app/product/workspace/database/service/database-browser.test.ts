@@ -17,7 +17,7 @@ const hats = { schema: null, name: "hats" };
 const entry = { ...hats, kind: "table" as const, estimatedRows: null };
 const pageOf = (page: number): DbRowsResult => ({
   columns: [],
-  rows: [],
+  rows: [{ id: page }],
   page,
   pageSize: 50,
   hasMore: false,
@@ -113,6 +113,16 @@ test("rows of a PostgreSQL table that was asleep come in the order of their keys
   dbBrowser.describe.mockResolvedValueOnce({ status: "ok", description: { identity } } as never);
   await browser.reload();
   expect(dbBrowser.rows.mock.lastCall![0].query.sort).toEqual({ column: "id", direction: "asc" });
+});
+
+test("a page whose rows were deleted makes room for the last one that there is", async () => {
+  const browser = await open(connection("db"));
+  browser.selectTable(hats);
+  await settled();
+  dbBrowser.rows.mockResolvedValueOnce({ status: "ok", result: { ...pageOf(4), rows: [] } });
+  browser.changeQuery({ page: 4 });
+  await settled();
+  expect([browser.rows.value?.page, browser.query.value.page]).toEqual([0, 0]);
 });
 
 test("rows of a sandbox that is waking come by themselves, unless another table is chosen", async () => {

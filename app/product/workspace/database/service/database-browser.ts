@@ -109,8 +109,9 @@ export function useDatabaseBrowser({ threadId, dbBrowser, holds = () => false, s
       return place && { ...place, query: query.value };
     },
     send: dbBrowser.rows,
-    store(answer) {
-      rows.value = answer.result;
+    store({ result }) {
+      if (result.rows.length === 0 && result.page > 0) return void showLastPage(result);
+      rows.value = result;
     },
     clear() {
       rows.value = null;
@@ -129,6 +130,13 @@ export function useDatabaseBrowser({ threadId, dbBrowser, holds = () => false, s
     },
     failed: "Could not count rows.",
   });
+
+  /** The rows of this page are gone, mostly by the person's own hand. */
+  function showLastPage({ page: gone, pageSize }: DbRowsResult): Promise<void> {
+    const last = Math.ceil((count.value ?? Number.POSITIVE_INFINITY) / pageSize) - 1;
+    asked.value = { ...asked.value, page: Math.max(0, Math.min(gone - 1, last)) };
+    return page.load({ silent: true });
+  }
 
   function takeConnections(listed: readonly DbConnectionSummary[]): void {
     connections.value = listed;

@@ -1,10 +1,10 @@
-import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { startApplication } from "#test/application.ts";
 import { removeContainersOf } from "#test/docker-engine.ts";
 import { describeWith } from "#test/machine.ts";
 import { type ModelStep, modelServer } from "#test/model-server.ts";
+import { showNewThread } from "#test/new-thread.ts";
 import { realAgents } from "#test/real-agents.ts";
 import { createRepository } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -44,18 +44,7 @@ describeWith(["Chromium", "a Docker engine", "Codex and Claude Code"], "an agent
       "shop.js": SHOP,
       "apps.yml": "apps:\n  web:\n    port: 3000\n    startup: node shop.js\n",
     });
-    const page = await application.firstPage();
-    const call = (operation: string, request?: object) =>
-      // biome-ignore lint/suspicious/noExplicitAny: the page's own bridge answers
-      page.evaluate<any>(`tarnLocal.invoke(${JSON.stringify(operation)}, ${JSON.stringify(request)})`);
-    const choosing = application.desktop({ do: "answer", with: folder });
-    const { selectionId } = (await call("projects.pick")).value;
-    await choosing;
-    const project = (await call("projects.choose", { selectionId, includeUntracked: true })).value;
-    const threadId = randomUUID();
-    const intent = { prompt: "Hello", engineId: "claude-code:sonnet", mode: "implementing" };
-    await call("threads.start", { threadId, projectId: project.id, place: "sandbox", intent });
-    await page.evaluate(`location.hash = "#/thread/${threadId}"`);
+    const page = await showNewThread(application, folder, { engineId: "claude-code:sonnet" });
     await page.getByText("Hello.", { exact: true }).waitFor();
 
     await page.evaluate(`(() => {

@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import { globSync } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
@@ -6,6 +5,7 @@ import { expect, test } from "vitest";
 import { startApplication } from "#test/application.ts";
 import { FakeGithub, githubProgram } from "#test/github-cli.ts";
 import { describeWith } from "#test/machine.ts";
+import { showNewThread } from "#test/new-thread.ts";
 import { createRepository, runGit } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 
@@ -23,18 +23,10 @@ describeWith("Chromium", "a thread's changes", () => {
     const hook = join(folder, ".git/hooks/commit-msg");
     await writeFile(hook, "#!/bin/sh\necho 'subject must name a ticket, like SHOP-123'\nexit 1\n", { mode: 0o755 });
 
-    const page = await application.firstPage();
-    const call = (operation: string, request?: object) =>
-      // biome-ignore lint/suspicious/noExplicitAny: the page's own bridge answers
-      page.evaluate<any>(`tarnLocal.invoke(${JSON.stringify(operation)}, ${JSON.stringify(request)})`);
-    const choosing = application.desktop({ do: "answer", with: folder });
-    const { selectionId } = (await call("projects.pick")).value;
-    await choosing;
-    const project = (await call("projects.choose", { selectionId, includeUntracked: true })).value;
-    const threadId = randomUUID();
-    const intent = { prompt: "Sell felt hats", engineId: "api:custom-openai/scripted", mode: "implementing" };
-    await call("threads.start", { threadId, projectId: project.id, place: "sandbox", intent });
-    await page.evaluate(`location.hash = "#/thread/${threadId}"`);
+    const page = await showNewThread(application, folder, {
+      prompt: "Sell felt hats",
+      engineId: "api:custom-openai/scripted",
+    });
     await page.getByTestId("workspace-rail-changes").click();
     await page.getByText("Nothing has changed yet").waitFor();
 

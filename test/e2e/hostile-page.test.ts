@@ -1,9 +1,9 @@
-import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { startApplication } from "#test/application.ts";
 import { removeContainersOf } from "#test/docker-engine.ts";
 import { describeWith } from "#test/machine.ts";
+import { showNewThread } from "#test/new-thread.ts";
 import { createRepository } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 
@@ -59,19 +59,9 @@ describeWith(["Chromium", "a Docker engine"], "a hostile page in the preview", (
       "app.js": APP,
       "apps.yml": "apps:\n  web:\n    port: 3000\n    startup: node app.js\n",
     });
-    const page = await application.firstPage();
-    const call = (operation: string, request?: object) =>
-      // biome-ignore lint/suspicious/noExplicitAny: the page's own bridge answers
-      page.evaluate<any>(`tarnLocal.invoke(${JSON.stringify(operation)}, ${JSON.stringify(request)})`);
-    const choosing = application.desktop({ do: "answer", with: folder });
-    const { selectionId } = (await call("projects.pick")).value;
-    await choosing;
-    const project = (await call("projects.choose", { selectionId, includeUntracked: true })).value;
-    const threadId = randomUUID();
-    const intent = { prompt: "Hello", engineId: "codex:gpt-5", mode: "implementing" };
-    await call("threads.start", { threadId, projectId: project.id, place: "sandbox", intent });
-    await page.evaluate(`location.hash = "#/thread/${threadId}"`);
+    const page = await showNewThread(application, folder);
     await page.getByRole("heading", { name: "Run failed" }).waitFor();
+    const address = page.url();
     await page.getByRole("button", { name: "Preview", exact: true }).click();
 
     await page.getByRole("button", { name: "Developer tools" }).click();
@@ -89,7 +79,7 @@ describeWith(["Chromium", "a Docker engine"], "a hostile page in the preview", (
     await log.getByText("Round 200 with sid=hats: got []").waitFor();
     expect(await page.locator("iframe[data-testid=live-preview-iframe]").count()).toBe(1);
     expect(await page.getByRole("menu").count()).toBe(0);
-    expect(page.url()).toContain(`#/thread/${threadId}`);
+    expect(page.url()).toBe(address);
     expect(await application.desktop({ do: "look" })).toMatchObject({ openedLinks: [] });
   });
 });

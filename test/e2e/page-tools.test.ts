@@ -1,10 +1,10 @@
-import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { startApplication } from "#test/application.ts";
 import { removeContainersOf } from "#test/docker-engine.ts";
 import { describeWith } from "#test/machine.ts";
 import { type ModelStep, modelServer } from "#test/model-server.ts";
+import { showNewThread } from "#test/new-thread.ts";
 import { createRepository } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 
@@ -33,19 +33,8 @@ describeWith(["Chromium", "a Docker engine"], "the tools of a previewed page", (
       "shop.js": SHOP,
       "apps.yml": "apps:\n  web:\n    port: 3000\n    startup: node shop.js\n",
     });
-    const page = await application.firstPage();
+    const page = await showNewThread(application, folder, { engineId: "api:custom-openai/scripted" });
     await page.setViewportSize({ width: 1600, height: 1000 });
-    const call = (operation: string, request?: object) =>
-      // biome-ignore lint/suspicious/noExplicitAny: the page's own bridge answers
-      page.evaluate<any>(`tarnLocal.invoke(${JSON.stringify(operation)}, ${JSON.stringify(request)})`);
-    const choosing = application.desktop({ do: "answer", with: folder });
-    const { selectionId } = (await call("projects.pick")).value;
-    await choosing;
-    const project = (await call("projects.choose", { selectionId, includeUntracked: true })).value;
-    const threadId = randomUUID();
-    const intent = { prompt: "Hello", engineId: "api:custom-openai/scripted", mode: "implementing" };
-    await call("threads.start", { threadId, projectId: project.id, place: "sandbox", intent });
-    await page.evaluate(`location.hash = "#/thread/${threadId}"`);
     await page.getByText("Hello.", { exact: true }).waitFor();
 
     await page.getByRole("button", { name: "Preview", exact: true }).click();

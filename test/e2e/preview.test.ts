@@ -4,6 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { startApplication } from "#test/application.ts";
 import { removeContainersOf } from "#test/docker-engine.ts";
 import { describeWith } from "#test/machine.ts";
+import { showNewThread } from "#test/new-thread.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 
 /** Its pages tell where they are. A picture on them never arrives, so that they never end loading. It has artifacts too. */
@@ -27,19 +28,7 @@ describeWith(["Chromium", "a Docker engine"], "the preview", () => {
       await application.end();
       await removeContainersOf(application.dataDir);
     });
-    const page = await application.firstPage();
-    // A model that was chosen before: no provider answers here, but the thread gets its copy all the same.
-    const defaultModelSelection = { kind: "model", engineId: "codex:gpt-5" };
-    await page.evaluate(`tarnLocal.invoke("app.preferences.patch", ${JSON.stringify({ defaultModelSelection })})`);
-    await page.reload();
-    await page.getByRole("button", { name: "Set up later" }).click();
-    const choosing = application.desktop({ do: "answer", with: folder });
-    await page.getByRole("button", { name: "Open a folder" }).click();
-    await choosing;
-    await page.getByRole("button", { name: "Open folder" }).click();
-    const prompt = page.getByRole("textbox", { name: "Prompt" });
-    await prompt.fill("Hello");
-    await prompt.press("Enter");
+    const page = await showNewThread(application, folder);
     await page.getByRole("heading", { name: "Run failed" }).waitFor();
 
     await page.getByRole("button", { name: "Preview", exact: true }).click();

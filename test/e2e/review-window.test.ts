@@ -1,10 +1,10 @@
-import { randomUUID } from "node:crypto";
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { startApplication } from "#test/application.ts";
 import { describeWith } from "#test/machine.ts";
 import { modelServer } from "#test/model-server.ts";
+import { showNewThread } from "#test/new-thread.ts";
 import { createRepository } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 
@@ -27,18 +27,11 @@ describeWith("Chromium", "a review", () => {
     });
     const application = await startApplication({ env: { TARN_OLLAMA_BASE_URL: `${server.url}/v1` } });
     const folder = await createRepository(join(await temporaryFolder(), "shop"), { "hats.txt": "" });
-    const page = await application.firstPage();
-    const call = (operation: string, request?: object) =>
-      // biome-ignore lint/suspicious/noExplicitAny: the page's own bridge answers
-      page.evaluate<any>(`tarnLocal.invoke(${JSON.stringify(operation)}, ${JSON.stringify(request)})`);
-    const choosing = application.desktop({ do: "answer", with: folder });
-    const { selectionId } = (await call("projects.pick")).value;
-    await choosing;
-    const { id: projectId } = (await call("projects.choose", { selectionId, includeUntracked: true })).value;
-    const threadId = randomUUID();
-    const intent = { prompt: "Sell hats", engineId: "api:custom-openai/scripted", mode: "implementing" };
-    await call("threads.start", { threadId, projectId, place: "directory", intent });
-    await page.evaluate(`location.hash = "#/thread/${threadId}"`);
+    const page = await showNewThread(application, folder, {
+      prompt: "Sell hats",
+      engineId: "api:custom-openai/scripted",
+      place: "directory",
+    });
     await page.getByText("There are hats now.").waitFor();
     await writeFile(join(folder, "hats.txt"), "wool\n");
 

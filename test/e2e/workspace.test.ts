@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import { globSync } from "node:fs";
 import { appendFile, readFile } from "node:fs/promises";
 import { join } from "node:path";
@@ -7,6 +6,7 @@ import { expect, test } from "vitest";
 import { startApplication } from "#test/application.ts";
 import { describeWith } from "#test/machine.ts";
 import { type ModelStep, modelServer } from "#test/model-server.ts";
+import { showNewThread } from "#test/new-thread.ts";
 import { createRepository } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 
@@ -20,19 +20,11 @@ async function openThread(place: "sandbox" | "directory", files: Record<string, 
     env: { TARN_OLLAMA_BASE_URL: `${server.url}/v1`, TARN_DOCKER_BIN: "/nowhere/docker" },
   });
   const folder = await createRepository(join(await temporaryFolder(), "shop"), files);
-  const page = await application.firstPage();
-  const call = (operation: string, request?: object) =>
-    // biome-ignore lint/suspicious/noExplicitAny: the page's own bridge answers
-    page.evaluate<any>(`tarnLocal.invoke(${JSON.stringify(operation)}, ${JSON.stringify(request)})`);
-
-  const choosing = application.desktop({ do: "answer", with: folder });
-  const { selectionId } = (await call("projects.pick")).value;
-  await choosing;
-  const project = (await call("projects.choose", { selectionId, includeUntracked: true })).value;
-  const threadId = randomUUID();
-  const intent = { prompt: "Go on", engineId: "api:custom-openai/scripted", mode: "implementing" };
-  await call("threads.start", { threadId, projectId: project.id, place, intent });
-  await page.evaluate(`location.hash = "#/thread/${threadId}"`);
+  const page = await showNewThread(application, folder, {
+    prompt: "Go on",
+    engineId: "api:custom-openai/scripted",
+    place,
+  });
   return { application, folder, page };
 }
 

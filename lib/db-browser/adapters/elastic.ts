@@ -1,4 +1,5 @@
 import type { DbCatalogEntry, DbColumn, DbTableDescription, DbTableRef } from "#shared/db-browser/types.ts";
+import { documentField } from "./document-field.ts";
 import { elasticConsoleOp, parseElasticConsole } from "./elastic-console.ts";
 import { finiteOrNull, isPlainObject, type JsonObject } from "./elastic-documents.ts";
 import {
@@ -31,7 +32,7 @@ const META_COLUMNS: readonly DbColumn[] = [
     primaryKey: true,
     references: null,
   },
-  optionalColumn(ES_SCORE_FIELD, "float"),
+  documentField(ES_SCORE_FIELD, "float"),
 ];
 
 /** Elasticsearch and OpenSearch, through their common HTTP interface: an index is a table, a document a row. */
@@ -135,7 +136,7 @@ function parseDescribe(kind: ElasticKind, blocks: readonly EsBlock[], { name }: 
     table: { schema: null, name },
     // An alias is answered under the names of its indices.
     kind: isPlainObject(body) && isPlainObject(body[name]) ? "index" : "alias",
-    columns: [...META_COLUMNS, ...mappingFields(mapping).map(({ path, type }) => optionalColumn(path, type))],
+    columns: [...META_COLUMNS, ...mappingFields(mapping).map(({ path, type }) => documentField(path, type))],
     primaryKey: [ES_ID_FIELD],
     indexes: [],
     identity: { kind: "document-id", columns: [ES_ID_FIELD] },
@@ -153,18 +154,6 @@ function indexSettings(block: EsBlock | undefined, name: string): JsonObject {
 function memberFor(body: unknown, name: string): JsonObject {
   if (!isPlainObject(body)) return {};
   return isPlainObject(body[name]) ? body[name] : (Object.values(body).find(isPlainObject) ?? {});
-}
-
-/** A mapping says what a field means, never that a document must have it. */
-function optionalColumn(name: string, type: string): DbColumn {
-  return {
-    name,
-    type,
-    nullable: true,
-    default: null,
-    primaryKey: false,
-    references: null,
-  };
 }
 
 function objectsOf(list: unknown): JsonObject[] {

@@ -1,5 +1,6 @@
 import type { DbCell, DbColumn, DbRow, DbRowValues } from "#shared/db-browser/types.ts";
 import { DbQueryError } from "../query-error.ts";
+import { documentField } from "./document-field.ts";
 import { flattenDocument, isPlainObject, type JsonObject } from "./elastic-documents.ts";
 import { mongoValue } from "./mongodb-cells.ts";
 
@@ -48,22 +49,15 @@ export function mongoColumns(documents: readonly unknown[]): DbColumn[] {
     if (MONGO_ID_FIELD in document) idTypes.add(mongoBsonType(id));
     walk(fields, "", MONGO_DESCRIBE_DEPTH);
   }
-  const columns = [...types].map(([name, labels]) => column(name, [...labels].join("|")));
+  const columns = [...types].map(([name, labels]) => documentField(name, [...labels].join("|")));
   return [
-    { ...column(MONGO_ID_FIELD, [...idTypes].join("|") || MONGO_DEFAULT_ID_TYPE), nullable: false, primaryKey: true },
+    {
+      ...documentField(MONGO_ID_FIELD, [...idTypes].join("|") || MONGO_DEFAULT_ID_TYPE),
+      nullable: false,
+      primaryKey: true,
+    },
     ...columns,
   ];
-}
-
-function column(name: string, type: string): DbColumn {
-  return {
-    name,
-    type,
-    nullable: true,
-    default: null,
-    primaryKey: false,
-    references: null,
-  };
 }
 
 function mongoBsonType(value: unknown): string {

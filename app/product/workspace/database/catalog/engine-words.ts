@@ -70,5 +70,9 @@ const ENGINES: Record<DbEngineKind, EngineWords> = {
   },
 };
 
+const SQL_ENGINES: readonly DbEngineKind[] = ["postgres", "mysql", "sqlite"];
+/** It speaks SQL, and changes all or nothing. */
+export const isSqlEngine = (kind: DbEngineKind): boolean => SQL_ENGINES.includes(kind);
+
 /** The words in which each engine speaks of what it holds. */
 export const engineWords = (kind: DbEngineKind): EngineWords => ENGINES[kind];

@@ -1,9 +1,8 @@
 import type { DbEngineKind } from "#shared/db-browser/types.ts";
+import { isSqlEngine } from "../catalog/engine-words.ts";
 
-const SQL_ENGINES: readonly DbEngineKind[] = ["postgres", "mysql", "sqlite"];
 const COMMENTS = /--.*|#.*|\/\*[\s\S]*?\*\//g;
 
 /** Whether an engine counts what a write touches. Of `truncate` and the like an SQL engine says 0, whatever they empty. */
 export const countsRows = (engine: DbEngineKind, statement: string): boolean =>
-  !SQL_ENGINES.includes(engine) ||
-  /^\s*(?:insert|update|delete|merge|replace|with)\b/i.test(statement.replace(COMMENTS, ""));
+  !isSqlEngine(engine) || /^\s*(?:insert|update|delete|merge|replace|with)\b/i.test(statement.replace(COMMENTS, ""));

@@ -4,14 +4,12 @@ import { changeStatements } from "#lib/db-browser/change-statements.ts";
 import {
   DB_MUTATE_MAX_OPS,
   type DbConnectionSummary,
-  type DbEngineKind,
   type DbRowOp,
   type DbTableDescription,
   type DbTableRef,
 } from "#shared/db-browser/types.ts";
 import { failureMessage } from "../../../shell/base/status/failure-message.ts";
-
-const TRANSACTIONS: readonly DbEngineKind[] = ["postgres", "mysql", "sqlite"];
+import { isSqlEngine } from "../catalog/engine-words.ts";
 
 type StatementsOptions = {
   connection: Readonly<Ref<DbConnectionSummary | null>>;
@@ -36,13 +34,11 @@ export function useStatements({ connection, table, description, ops }: Statement
     /** Why the engine's adapter would not take the changes. */
     refusal: computed(() => written.value.refusal),
     /** All of them are saved, or none. */
-    atomic: computed(
-      () => TRANSACTIONS.includes(connection.value?.kind ?? "postgres") && ops.value.length <= DB_MUTATE_MAX_OPS,
-    ),
+    atomic: computed(() => isSqlEngine(connection.value?.kind ?? "postgres") && ops.value.length <= DB_MUTATE_MAX_OPS),
     language: computed((): Language | undefined => {
       const kind = connection.value?.kind;
       if (kind === "mongodb") return "javascript";
-      return kind && TRANSACTIONS.includes(kind) ? "sql" : undefined;
+      return kind && isSqlEngine(kind) ? "sql" : undefined;
     }),
   };
 }

@@ -118,9 +118,24 @@ test("one that came due while the machine slept or nothing ran comes soon after,
   expect(thread.fired()).toHaveLength(1);
   pass(SECOND);
   expect(thread.fired()).toHaveLength(2);
+  thread.finishRuns();
   await thread.restart();
   pass(HOUR);
   expect(thread.fired()).toHaveLength(2);
+});
+
+test("one whose run the application's end kept from starting comes again, but not forever", async () => {
+  const thread = await threadWithTimer();
+  thread.finishRuns();
+  thread.wake(HOUR);
+  pass(HOUR + SECOND);
+  const counts = [thread.fired().length];
+  for (let start = 0; start < 3; start++) {
+    await thread.restart();
+    pass(5 * MINUTE);
+    counts.push(thread.fired().length);
+  }
+  expect(counts).toEqual([1, 2, 3, 3]);
 });
 
 test("a schedule keeps its time of the day when the clocks change, and ends with its last run", async () => {

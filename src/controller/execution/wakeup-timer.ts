@@ -53,6 +53,7 @@ export class ThreadWakeupTimer {
 
   #fireDue(): void {
     const { wakeups } = this.#options.controller;
+    wakeups.renewUnstarted();
     // Each of them ends or moves on, or this fails.
     for (let due = wakeups.due(new Date()); due.length > 0; due = wakeups.due(new Date()))
       for (const wakeup of due) this.#fire(wakeup);

@@ -1,4 +1,5 @@
 import { computed, type Ref, ref, watch } from "vue";
+import { documentField } from "#lib/db-browser/adapters/document-field.ts";
 import {
   DB_CELL_MAX_CHARS,
   type DbCell,
@@ -263,14 +264,7 @@ function columnOf(name: string, rows: readonly DbRow[]): DbColumn {
   const types = rows.flatMap(({ [name]: value }) =>
     value === null || value === undefined ? [] : [Array.isArray(value) ? "array" : typeof value],
   );
-  return {
-    name,
-    type: [...new Set(types)].join("|"),
-    nullable: true,
-    default: null,
-    primaryKey: false,
-    references: null,
-  };
+  return documentField(name, [...new Set(types)].join("|"));
 }
 
 function readOnlyReason(description: DbTableDescription | null): string | null {

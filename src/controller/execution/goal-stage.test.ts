@@ -346,3 +346,20 @@ test("a check that a crash or a quit cuts off ends, and begins anew", async () =
   await begin().recover();
   expect(verifierRuns()).toHaveLength(3);
 });
+
+test("a goal whose next turn the application's end kept from starting goes on, but not forever", async () => {
+  const { alert, begin, checked, controller, endTurn, goal, next } = await goalThread({
+    verifiers: [judges("not_proven")],
+  });
+  endTurn();
+  await checked();
+  const ids = new Set<string>();
+  for (let start = 1; start <= 3; start++) {
+    ids.add(next()!.id);
+    controller.runs.failUnstarted("Tarnwick closed before this run started. Retry to run it.");
+    await begin().recover();
+  }
+  expect([ids.size, next()]).toEqual([3, undefined]);
+  expect(goal().state).toBe("paused");
+  expect(alert).toHaveBeenCalledOnce();
+});

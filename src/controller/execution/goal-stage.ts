@@ -9,6 +9,7 @@ import type { BackgroundWork } from "../base/background-work.ts";
 import type { Controller } from "../facade/controller.ts";
 import { BegunChecks } from "../storage/goals/begun-checks.ts";
 import type { Goal, GoalState, WholeGoal } from "../storage/goals/goal.ts";
+import { isAutomationCutBeforeStart } from "../storage/runs/quit-endings.ts";
 import type { Run } from "../storage/runs/run.ts";
 import type { ThreadPlaces } from "../workspace/folders/places.ts";
 import type { RunNotifier } from "./alerts/run-notifier.ts";
@@ -22,6 +23,8 @@ export const GOAL_STAGE_LABEL = "goal check";
 
 /** So many turns in a row that change nothing pause a goal. */
 const MAX_NO_PROGRESS_TURNS = 2;
+/** What ends the application each time must not begin forever. */
+const MOST_STARTS = 3;
 const MAX_OBJECTIVE = 120;
 const INTERRUPTED = "Tarnwick closed before this criterion was checked.";
 
@@ -91,6 +94,28 @@ export class LocalGoalStage {
     this.#checks.get(threadId)?.stop.abort();
   }
 
+  /** Sends those on again whose next turn the application's end kept from starting: nobody is told of that. */
+  #continueUnstarted(): void {
+    const { controller, database, runs } = this.#options;
+    const pursued = database.sqlite.prepare("SELECT thread_id AS id FROM thread_goals WHERE state = 'pursuing'").all();
+    for (const { id } of pursued as { id: string }[]) {
+      const latest = runs.listForThread(id).slice(-MOST_STARTS);
+      const goal = controller.goals.live(id);
+      if (!goal || !latest.slice(-1).some(isAutomationCutBeforeStart) || controller.threads.get(id).archivedAt)
+        continue;
+      const stopGoal = (state: StopState, reason: string, detail: string) =>
+        this.#stopGoal(goal, state, reason, detail);
+      if (latest.length < MOST_STARTS || !latest.every(isAutomationCutBeforeStart))
+        this.#continue(latest.at(-1)!, goal.id, stopGoal);
+      else
+        stopGoal(
+          "paused",
+          "Tarnwick closed each time before the next turn started. Resume to retry.",
+          "Tarnwick closed each time before the next turn started. Resume the goal to retry.",
+        );
+    }
+  }
+
   /** Ends what the last controller left, for which the thread's next run waits, and begins the checks anew that it cut off. */
   async recover(): Promise<void> {
     const { controller, kick, runs, stages } = this.#options;
@@ -100,6 +125,7 @@ export class LocalGoalStage {
         kick(run.threadId);
       }),
     );
+    this.#continueUnstarted();
     for (const turnId of this.#begun.take()) {
       const turn = runs.find(turnId);
       // What the person has sent meanwhile goes first, and is followed by a check of its own.

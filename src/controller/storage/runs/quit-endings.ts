@@ -1,3 +1,5 @@
+import type { Run } from "./run.ts";
+
 /** How runs end in a backup that is made while they work, and only there. */
 export const CUT_BY_BACKUP = "A backup was made while this run was at work. Retry to run it again.";
 /** The ends of runs that only the application itself has brought about. */
@@ -7,3 +9,9 @@ export const QUIT_ENDINGS: readonly (string | null)[] = [
   "Tarnwick quit before this run finished.",
   "Tarnwick closed before this run started. Retry to run it.",
 ];
+
+/** Whether a prompt that the system wrote never started because the application ended. A backup's copy stays as it is. */
+export function isAutomationCutBeforeStart({ errorMessage, promptOrigin, startedAt, status }: Run): boolean {
+  const wasCut = status === "error" && errorMessage !== CUT_BY_BACKUP && QUIT_ENDINGS.includes(errorMessage);
+  return wasCut && promptOrigin === "automation" && !startedAt;
+}

@@ -1,4 +1,5 @@
 import { promptText } from "#lib/prompt-text.ts";
+import { quoted } from "#lib/quoted.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { MENTION_MAX_DEPTH } from "./schema.ts";
 
@@ -67,7 +68,7 @@ function renderTurnBriefing({ depth, handle, posts, request, specialists, ...tur
 
 /** Quoted, what an agent wrote can't pass for another post, least of all for one by the person. */
 function quotedIfByAgent(post: BriefedPost): BriefedPost {
-  return post.isBot ? { ...post, body: post.body.trim().replace(/^/gm, "> ") } : post;
+  return post.isBot ? { ...post, body: quoted(post.body.trim()) } : post;
 }
 
 function renderPost({ annotations, author, body, createdAt, isBot }: BriefedPost): string {

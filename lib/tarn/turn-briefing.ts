@@ -1,4 +1,5 @@
 import { promptText } from "#lib/prompt-text.ts";
+import { quoted } from "#lib/quoted.ts";
 import { cutText, textEnd } from "#shared/cut-text.ts";
 import { FORUM_BODY_MAX } from "#shared/forum/vocab.ts";
 
@@ -36,7 +37,7 @@ export function tarnTurnBriefing({ origin, posts, postId, humanPostId, ...turn }
   const event = posts.find(({ id }) => id === postId);
   const direction = humanPostId === postId ? undefined : posts.find(({ id }) => id === humanPostId);
   // Quoted, what a worker wrote can't pass for the person's direction below it.
-  const news = event?.author.botSlug ? cutText(event.body.replace(/^/gm, "> "), FORUM_BODY_MAX) : event?.body;
+  const news = event?.author.botSlug ? cutText(quoted(event.body), FORUM_BODY_MAX) : event?.body;
   const recent = posts
     .filter((post) => post !== event && post !== direction)
     .slice(-MOST_RECENT_POSTS)

@@ -1,5 +1,6 @@
 import { wrapUntrusted } from "#lib/agent-runs/untrusted-content.ts";
 import { promptText } from "#lib/prompt-text.ts";
+import { quoted } from "#lib/quoted.ts";
 import type { PullRequestKey } from "../storage/github-watch.ts";
 import type { DigestItem } from "./activity-digest.ts";
 import { GITHUB_DIGEST_MAX_ITEMS, markdownLink, renderDigestItems } from "./activity-digest.ts";
@@ -83,7 +84,7 @@ function reviewTargetPrompt({ author, body, reviewState, url }: Feedback): strin
     reviewState && `- **Review state:** ${reviewState}`,
     url && `- **Link:** ${markdownLink("Open comment", url)}`,
   ].filter(Boolean);
-  const said = trimReviewBody(body).replace(/^/gm, "> ");
+  const said = quoted(trimReviewBody(body));
   const sections = ["## GitHub event", event.join("\n"), ...(body.trim() ? ["### Reviewer comment", said] : [])];
   return wrapUntrusted(sections.join("\n\n"), { source: "GitHub review webhook" });
 }

@@ -7,6 +7,7 @@ import {
 } from "#lib/agent-runs/consultation/consultation-prompt.ts";
 import { resolveLocalEngine } from "#lib/agent-runs/payload/engine.ts";
 import { MENTIONABLE_SPECIALISTS } from "#lib/bots/bot-seeds.ts";
+import { quoted } from "#lib/quoted.ts";
 import { CommentLocationSchema } from "#shared/comment-location.ts";
 import { modelMentionHandle, parseMentionHandles } from "#shared/comments/mentions.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
@@ -191,8 +192,7 @@ export class LocalConsultations {
         ? "; that turn was still running when the comment was left, so its answer may be unfinished and is not in your history yet"
         : "";
     const part = role === "prompt" ? "prompt" : "answer";
-    const quoted = selectedText.replace(/^/gm, "> ");
-    return `The comment is about this passage of the ${part} of ${turn} (run ${runId}${live}):\n${quoted}`;
+    return `The comment is about this passage of the ${part} of ${turn} (run ${runId}${live}):\n${quoted(selectedText)}`;
   }
 
   #finalize(runId: string, { status, event, finalMessage }: AsideEnd): void {

@@ -4,6 +4,7 @@ import type { Summons } from "#lib/forum-agents/summons.ts";
 import { withoutSummons } from "#lib/forum-agents/summons.ts";
 import { turnBriefing } from "#lib/forum-agents/turn-briefing.ts";
 import type { Log } from "#lib/log.ts";
+import { quoted } from "#lib/quoted.ts";
 import { accountName } from "#lib/runtime/account-name.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { FORUM_AGENT_SLUGS } from "#shared/forum-agents/roster.ts";
@@ -122,7 +123,7 @@ export class ForumTurns {
     const isPickedUp = mentionedByBotSlug !== null && depth === 0;
     const word = isPickedUp ? posts.findLast(({ author }) => author.userId !== null) : undefined;
     // An agent's request is quoted like its posts: it could else go on in the person's name.
-    const request = summoning?.author.botSlug ? summoning.body.trim().replace(/^/gm, "> ") : (summoning?.body ?? title);
+    const request = summoning?.author.botSlug ? quoted(summoning.body.trim()) : (summoning?.body ?? title);
     const annotations = ({ body, sourceThreadId }: (typeof posts)[number]) =>
       sourceThreadId && body.includes("type=twireframe")
         ? wireframeAnnotationContext(database, sourceThreadId).replace(WIREFRAME_HEADING, "")

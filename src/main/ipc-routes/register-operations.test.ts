@@ -1,6 +1,5 @@
 import { describe, expect, test } from "vitest";
 import { UnavailableOperation } from "#ipc/envelope.ts";
-import { FORUM_MUTATIONS } from "#ipc/forum.ts";
 import { isOperationName, operationNames } from "#ipc/operations.ts";
 import type { Sender } from "#platform/types.ts";
 import { FakeWindow } from "#test/fake-window.ts";
@@ -22,7 +21,19 @@ test("every operation is answered once: by main, or by the controller", () => {
 });
 
 test("the operations that change something say so when they fail", () => {
-  const changing = [...FORUM_MUTATIONS, "runs.submit", "threads.start", "projects.choose", "mcp.connect"] as const;
+  const changing = [
+    "forum.createTopic",
+    "forum.reply",
+    "forum.editPost",
+    "forum.toggleReaction",
+    "forum.setState",
+    "forum.setPinned",
+    "forum.uploadAttachment",
+    "runs.submit",
+    "threads.start",
+    "projects.choose",
+    "mcp.connect",
+  ] as const;
   expect(changing.filter((name) => !MUTATIONS.has(name))).toEqual([]);
   const reading = ["threads.list", "terminal.input", "projects.inspect", "app.window.close"] as const;
   expect(reading.filter((name) => MUTATIONS.has(name))).toEqual([]);

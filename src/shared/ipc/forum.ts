@@ -172,14 +172,3 @@ export const forum = {
   "forum.openAttachment": operation(attachment, noReply),
   "forum.attachmentMetadata": operation(attachment, localForumAttachmentMetadataSchema.nullable()),
 };
-
-/** The operations that change the forum. */
-export const FORUM_MUTATIONS = [
-  "forum.createTopic",
-  "forum.reply",
-  "forum.editPost",
-  "forum.toggleReaction",
-  "forum.setState",
-  "forum.setPinned",
-  "forum.uploadAttachment",
-] as const satisfies readonly (keyof typeof forum)[];

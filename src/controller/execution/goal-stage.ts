@@ -9,7 +9,7 @@ import type { BackgroundWork } from "../base/background-work.ts";
 import type { Controller } from "../facade/controller.ts";
 import { BegunChecks } from "../storage/goals/begun-checks.ts";
 import type { Goal, GoalState, WholeGoal } from "../storage/goals/goal.ts";
-import { isAutomationCutBeforeStart } from "../storage/runs/quit-endings.ts";
+import { isAutomationCutBeforeStart, MOST_STARTS } from "../storage/runs/quit-endings.ts";
 import type { Run } from "../storage/runs/run.ts";
 import type { ThreadPlaces } from "../workspace/folders/places.ts";
 import type { RunNotifier } from "./alerts/run-notifier.ts";
@@ -23,8 +23,6 @@ export const GOAL_STAGE_LABEL = "goal check";
 
 /** So many turns in a row that change nothing pause a goal. */
 const MAX_NO_PROGRESS_TURNS = 2;
-/** What ends the application each time must not begin forever. */
-const MOST_STARTS = 3;
 const MAX_OBJECTIVE = 120;
 const INTERRUPTED = "Tarnwick closed before this criterion was checked.";
 

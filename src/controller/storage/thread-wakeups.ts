@@ -5,13 +5,11 @@ import type { Wakeup, WakeupPlan, WakeupState } from "#lib/thread-wakeups/wakeup
 import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
 import { PROJECTS_WITHOUT_FOLDER } from "./projects.ts";
-import { QUIT_ENDINGS } from "./runs/quit-endings.ts";
+import { MOST_STARTS, QUIT_ENDINGS } from "./runs/quit-endings.ts";
 import { IS_MAIN_RUN } from "./runs/run-kinds.ts";
 
 const THREAD_SCHEDULE_LIMIT = 5;
 const OWNER_ACTIVE_LIMIT = 100;
-/** What ends the application each time must not begin forever. */
-const MOST_STARTS = 3;
 
 const COLUMNS = `
   id, thread_id AS threadId, kind, reason, prompt, created_by_run_id AS createdByRunId, next_fire_at AS nextFireAt,

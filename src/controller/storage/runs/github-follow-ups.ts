@@ -3,6 +3,7 @@ import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import { changeIntent, IS_FREE } from "./prompt-queue.ts";
 import type { PromptRuns } from "./prompt-runs.ts";
+import { isAutomationCutBeforeStart, MOST_STARTS } from "./quit-endings.ts";
 import type { Run } from "./run.ts";
 import type { RunFinder } from "./run-finder.ts";
 import { IS_MAIN_RUN } from "./run-kinds.ts";
@@ -52,6 +53,16 @@ export class GithubFollowUps {
       changeIntent(this.#sqlite, waiting, { prompt: folded.prompt });
       this.#saveGithubContext(waiting.id, folded.githubContext);
       return waiting.id;
+    });
+  }
+
+  /** Those that the application's end kept from starting, while nothing else has happened on their threads. */
+  unstartedGithubFollowUps(): Run[] {
+    const unstarted = "status = 'error' AND started_at IS NULL AND github_context_json IS NOT NULL";
+    return selectRuns(this.#sqlite, unstarted).filter(({ id, threadId }) => {
+      const latest = this.#options.finder.listForThread(threadId).slice(-MOST_STARTS);
+      const isRepeated = latest.length === MOST_STARTS && latest.every(isAutomationCutBeforeStart);
+      return latest.at(-1)?.id === id && latest.slice(-1).every(isAutomationCutBeforeStart) && !isRepeated;
     });
   }
 

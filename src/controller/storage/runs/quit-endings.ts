@@ -10,6 +10,9 @@ export const QUIT_ENDINGS: readonly (string | null)[] = [
   "Tarnwick closed before this run started. Retry to run it.",
 ];
 
+/** A prompt of the system that ends the application each time must not begin forever. */
+export const MOST_STARTS = 3;
+
 /** Whether a prompt that the system wrote never started because the application ended. A backup's copy stays as it is. */
 export function isAutomationCutBeforeStart({ errorMessage, promptOrigin, startedAt, status }: Run): boolean {
   const wasCut = status === "error" && errorMessage !== CUT_BY_BACKUP && QUIT_ENDINGS.includes(errorMessage);

@@ -49,7 +49,7 @@ function openList() {
   const draft = ref("");
   const isUploading = ref(false);
   const [list, creation] = scope.run(() => [
-    useTopicList({ service, projectId, projects: () => projects, projectsPending: () => false, loaded: () => {} }),
+    useTopicList({ service, projectId, projects: () => projects, projectsPending: () => false }),
     useTopicCreation({ service, projectId, draft, isUploading: () => isUploading.value }),
   ])!;
   const counts = () => list.filters.value.map(({ label, count }) => `${label} ${count}`);

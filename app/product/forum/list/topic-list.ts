@@ -6,12 +6,7 @@ import type { ForumTopicType } from "#shared/forum/vocab.ts";
 import type { ForumWorkStatus } from "#shared/forum/work-status.ts";
 import { joinRefreshes } from "../../shell/base/joined-refresh.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
-import type {
-  ForumList,
-  ForumProject,
-  ForumService,
-  ForumTopicSummary,
-} from "../../shell/services/forum/forum-service.ts";
+import type { ForumProject, ForumService, ForumTopicSummary } from "../../shell/services/forum/forum-service.ts";
 import { splitForumBody } from "../media/forum-body.ts";
 import { workStatuses, workStatusOf } from "../topic-texts.ts";
 
@@ -30,11 +25,10 @@ type TopicListOptions = {
   projectId: Ref<string | null>;
   projects: () => readonly ForumProject[];
   projectsPending: () => boolean;
-  loaded(list: ForumList): void;
 };
 
 /** The topics of the chosen project. */
-export function useTopicList({ service, projectId, projects, projectsPending, loaded }: TopicListOptions) {
+export function useTopicList({ service, projectId, projects, projectsPending }: TopicListOptions) {
   const search = ref("");
   const settledSearch = refDebounced(search, SEARCH_PAUSE_MS);
   const searched = computed(() => settledSearch.value.trim());
@@ -70,7 +64,6 @@ export function useTopicList({ service, projectId, projects, projectsPending, lo
       topics.value = list.topics;
       hasWork.value = list.hasWork;
       failure.value = null;
-      loaded(list);
     } catch (error) {
       // Nobody who reads the list loses it to a look that they did not ask for.
       if (request === latest && !(quietly && topics.value.length > 0)) failure.value = error;

@@ -214,6 +214,9 @@ test("a project is removed once nothing runs in it, and comes back with its fold
   for (const run of runs.slice(1)) set(run, "done");
   await expect(removed()).rejects.toThrow("A run is in progress in this folder’s threads. Stop it, then remove");
   set(runs[0]!, "error");
+  const answer = start({ projectId: id }, { agent: { slug: "writer", bind() {} } }).firstRun;
+  await expect(removed()).rejects.toThrow("Tarn or a specialist is writing an answer about this folder.");
+  set(answer, "done");
   expect(await removed()).toEqual({ removed: true, threadCount: 3 });
   expect(await removed()).toEqual({ removed: false, threadCount: 3 });
   expect(notifyRemoved.mock.calls).toEqual([[id]]);

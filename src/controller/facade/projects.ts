@@ -120,13 +120,16 @@ export class ProjectsFacade {
 
   /** Hides the project and reads its folder no more. The folder stays as it is, and so do the threads. */
   removeProject(projectId: string): Promise<{ removed: boolean; threadCount: number }> {
-    return this.#admit(({ claims, listeners, projects }) =>
+    return this.#admit(({ claims, listeners, projects, threads }) =>
       claims.run([projects.get(projectId).grant.hostPath], () => {
         const { isDefault, removedAt } = projects.get(projectId);
         const { threadCount, liveRunCount } = projects.usage(projectId);
         if (removedAt) return { removed: false, threadCount };
         if (isDefault) throw new ProjectRefused(DEFAULT_PROJECT_REMOVE_REFUSED);
-        if (liveRunCount > 0) throw new ProjectRefused(runsInProgress(liveRunCount));
+        if (liveRunCount > 0) {
+          const shown = threads.list(projectId).reduce((sum, thread) => sum + thread.liveRunCount, 0);
+          throw new ProjectRefused(shown > 0 ? runsInProgress(shown) : BOT_IN_PROGRESS);
+        }
         projects.remove(projectId);
         listeners.notifyRemoved(projectId);
         return { removed: true, threadCount };
@@ -166,6 +169,10 @@ export class ProjectsFacade {
     return this.#options.admission.admit(() => action(this.#options));
   }
 }
+
+/** Their threads are in no list. */
+const BOT_IN_PROGRESS =
+  "Tarn or a specialist is writing an answer about this folder. Stop them on Tarn’s page or in the forum, or wait, then remove the folder.";
 
 function runsInProgress(count: number): string {
   return count === 1

@@ -204,7 +204,7 @@ describeWith("Chromium", "the window", () => {
     const notice = page.getByRole("button", { name: "Show waiting runs" });
     await notice.click();
     expect(await notice.textContent()).toContain("2 waiting · 1 active");
-    expect(await page.getByRole("listitem").allTextContents()).toEqual([
+    await expect.poll(() => page.getByRole("listitem").allTextContents()).toEqual([
       expect.stringMatching(/1.*Thread 2.*Run/s),
       expect.stringMatching(/2.*Thread 3.*Run/s),
     ]);

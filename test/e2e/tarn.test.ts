@@ -93,7 +93,8 @@ function hatMaker({ ask, write }: Engine, projectId: () => string, restarted: Pr
     const asked = JSON.stringify(body);
     const briefing = briefingIn(body);
     if (briefing) {
-      const [, event = ""] = /^Current event .*\n(.*)/m.exec(briefing)!;
+      // What agents wrote is quoted.
+      const [, event = ""] = /^Current event .*\n(?:> )?(.*)/m.exec(briefing)!;
       if (!turns.has(briefing)) turns.set(briefing, stepsFor(event, briefing));
       const step = turns.get(briefing)!.shift()?.(projectId());
       return step && { ...step, ...(event.startsWith(QUESTION) && { until: restarted }) };
@@ -147,7 +148,7 @@ describeWith(["Codex and Claude Code", "a Docker engine"], "Tarn", () => {
         const { posts } = await controller.request<LocalForumTopicReply>("getForumTopic", { topicId });
         return posts.map(({ author, body }) => `${author.botSlug ?? "person"}: ${body}`);
       };
-      const isTurnAboutQuestion = ({ body }: ModelRequest) => briefingIn(body)?.includes(`\n${QUESTION}`);
+      const isTurnAboutQuestion = ({ body }: ModelRequest) => briefingIn(body)?.includes(`\n> ${QUESTION}`);
       await expect.poll(() => server.prompts.some(isTurnAboutQuestion)).toBe(true);
       await controller.kill();
       controller = await start();

@@ -204,10 +204,9 @@ describeWith("Chromium", "the window", () => {
     const notice = page.getByRole("button", { name: "Show waiting runs" });
     await notice.click();
     expect(await notice.textContent()).toContain("2 waiting · 1 active");
-    await expect.poll(() => page.getByRole("listitem").allTextContents()).toEqual([
-      expect.stringMatching(/1.*Thread 2.*Run/s),
-      expect.stringMatching(/2.*Thread 3.*Run/s),
-    ]);
+    await expect
+      .poll(() => page.getByRole("listitem").allTextContents())
+      .toEqual([expect.stringMatching(/1.*Thread 2.*Run/s), expect.stringMatching(/2.*Thread 3.*Run/s)]);
     await page.getByRole("button", { name: "Cancel waiting run in Thread 2" }).click();
     await expect.poll(() => notice.textContent()).toContain("1 waiting · 1 active");
     await page.getByRole("button", { name: "Cancel waiting run in Thread 3" }).click();

@@ -79,7 +79,7 @@ export function wakeupNote(wakeup: Wakeup, { scheduledFor, firedAt, late, nextFi
   if (late) {
     const delay = formatDelay(firedAt.getTime() - Date.parse(scheduledFor));
     lines.push(
-      `This is late by ${delay}: the machine was asleep or Tarn was not running at the time. Check the current state before acting on anything time-sensitive.`,
+      `This is late by ${delay}: the machine was asleep, or Tarn or Docker was not running at the time. Check the current state before acting on anything time-sensitive.`,
     );
   }
   if (prompt) lines.push("", prompt);

@@ -236,7 +236,12 @@ export class Execution {
       },
       log,
     });
-    this.wakeupTimer = new ThreadWakeupTimer({ controller, changed: (threadId) => activity.change(threadId), log });
+    this.wakeupTimer = new ThreadWakeupTimer({
+      controller,
+      dockerRuns: () => runtime.containers.dockerRuns(),
+      changed: (threadId) => activity.change(threadId),
+      log,
+    });
     this.agentTools = new AgentTools({
       controller,
       apiKeys: models.apiKeys,

@@ -17,12 +17,18 @@ beforeEach(
 afterEach(() => void vi.useRealTimers());
 
 /** A thread whose agent can set wake-ups, in a controller that can be started anew. */
-async function threadWithTimer() {
+async function threadWithTimer(place: "directory" | "sandbox" = "directory") {
   const dataDir = await temporaryFolder();
   const log: string[] = [];
+  const docker = { runs: true };
   const open = async () => {
     const controller = await Controller.open(dataDir);
-    const timer = new ThreadWakeupTimer({ controller, changed: () => {}, log: (line) => log.push(line) });
+    const timer = new ThreadWakeupTimer({
+      controller,
+      dockerRuns: async () => docker.runs,
+      changed: () => {},
+      log: (line) => log.push(line),
+    });
     const close = async () => {
       timer.close();
       await controller.close();
@@ -38,12 +44,13 @@ async function threadWithTimer() {
   const { thread, firstRun } = threads.start({
     threadId: randomUUID(),
     projectId: project.id,
-    place: "directory",
+    place,
     intent,
   });
   const threadId = thread.id;
   return {
     threadId,
+    docker,
     log,
     get controller() {
       return now.controller;
@@ -122,6 +129,41 @@ test("one that came due while the machine slept or nothing ran comes soon after,
   await thread.restart();
   pass(HOUR);
   expect(thread.fired()).toHaveLength(2);
+});
+
+test("what needs Docker comes once Docker runs, also after a restart, and once; the person's own folder needs none", async () => {
+  const thread = await threadWithTimer("sandbox");
+  const { docker, fired, schedule, wake } = thread;
+  docker.runs = false;
+  wake(HOUR);
+  schedule({ everyMinutes: 60, maxRuns: 3 });
+  await vi.advanceTimersByTimeAsync(2 * HOUR);
+  sleep(48 * HOUR);
+  await thread.restart();
+  await vi.advanceTimersByTimeAsync(HOUR);
+  expect(fired()).toEqual([]);
+  docker.runs = true;
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  const late = { prompt: expect.stringContaining("This is late by 2d") };
+  expect(fired()).toMatchObject([late, late]);
+  await vi.advanceTimersByTimeAsync(10 * MINUTE);
+  expect(fired()).toHaveLength(2);
+
+  const inFolder = await threadWithTimer();
+  inFolder.docker.runs = false;
+  inFolder.wake(HOUR);
+  pass(HOUR);
+  expect(inFolder.fired()).toHaveLength(1);
+});
+
+test("a Docker that stays away all day is told by the run", async () => {
+  const { docker, fired, wake } = await threadWithTimer("sandbox");
+  docker.runs = false;
+  wake(MINUTE);
+  await vi.advanceTimersByTimeAsync(11 * HOUR);
+  expect(fired()).toEqual([]);
+  await vi.advanceTimersByTimeAsync(2 * HOUR);
+  expect(fired()).toHaveLength(1);
 });
 
 test("one whose run the application's end kept from starting comes again, but not forever", async () => {

@@ -8,9 +8,13 @@ import { wakeupRunId } from "../storage/runs/derived-run-ids.ts";
 /** A timer stands still while the machine sleeps, so it looks at the clock at least this often. */
 const MAX_SLEEP_MS = 60_000;
 const MAX_REASON = 300;
+/** How often a thread that needs Docker is left to wait for it, about once a minute: half a day of a machine awake. */
+const MOST_WAITS = 12 * 60;
 
 type WakeupTimerOptions = {
   controller: Pick<Controller, "isClosing" | "projects" | "runs" | "submitWakeupRun" | "threads" | "wakeups">;
+  /** Whether Docker answers now. Never fails. */
+  dockerRuns(): Promise<boolean>;
   /** Whoever shows the thread should look again. */
   changed(threadId: string): void;
   log: Log;
@@ -19,6 +23,8 @@ type WakeupTimerOptions = {
 /** Starts the run of each wake-up and schedule that is due, once for each of its times. */
 export class ThreadWakeupTimer {
   readonly #options: WakeupTimerOptions;
+  /** The wake-ups that are due and wait for Docker, and how often each may do so again. */
+  #waiting = new Map<string, number>();
   #timer: NodeJS.Timeout | undefined;
   #isClosed = false;
 
@@ -33,12 +39,23 @@ export class ThreadWakeupTimer {
 
   /** Fires what is due, and sleeps until something is again. Never fails. */
   tick(): void {
+    this.#sweep(false);
+    // After a login Docker may start later than the application. What waits for it is looked at again each minute.
+    if (this.#waiting.size > 0) void this.#options.dockerRuns().then((runs) => runs && this.#sweep(true));
+  }
+
+  #sweep(dockerRuns: boolean): void {
     const { controller, log } = this.#options;
+    const waiting = this.#waiting;
+    this.#waiting = new Map();
     if (this.#isClosed || controller.isClosing) return;
     let sleepMs = MAX_SLEEP_MS;
     try {
-      this.#fireDue();
-      const next = controller.wakeups.nextDueAt();
+      const now = new Date();
+      controller.wakeups.renewUnstarted();
+      for (const wakeup of controller.wakeups.due(now))
+        this.#fire(wakeup, dockerRuns ? 0 : (waiting.get(wakeup.id) ?? MOST_WAITS));
+      const next = controller.wakeups.nextDueAt(now);
       if (next) sleepMs = Math.min(MAX_SLEEP_MS, Math.max(0, Date.parse(next) - Date.now()));
     } catch (error) {
       log("The wake-up sweep failed; it runs again shortly.", error);
@@ -51,15 +68,7 @@ export class ThreadWakeupTimer {
     clearTimeout(this.#timer);
   }
 
-  #fireDue(): void {
-    const { wakeups } = this.#options.controller;
-    wakeups.renewUnstarted();
-    // Each of them ends or moves on, or this fails.
-    for (let due = wakeups.due(new Date()); due.length > 0; due = wakeups.due(new Date()))
-      for (const wakeup of due) this.#fire(wakeup);
-  }
-
-  #fire(wakeup: Wakeup): void {
+  #fire(wakeup: Wakeup, waitsLeft: number): void {
     const { changed, controller, log } = this.#options;
     const { createdAt, id, kind, threadId } = wakeup;
     const { wakeups } = controller;
@@ -71,6 +80,10 @@ export class ThreadWakeupTimer {
     });
     if (decision.kind === "drop") {
       if (wakeups.drop(wakeup, decision.state, decision.reason)) changed(threadId);
+      return;
+    }
+    if (waitsLeft > 0 && controller.threads.get(threadId).place === "sandbox") {
+      this.#waiting.set(id, waitsLeft - 1);
       return;
     }
 

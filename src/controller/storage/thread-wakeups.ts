@@ -53,14 +53,14 @@ export class LocalThreadWakeups {
   }
 
   /** What should have fired by now, the soonest first. */
-  due(now: Date, limit = 20): Wakeup[] {
-    const condition = `${CAN_FIRE} AND next_fire_at <= ? ORDER BY next_fire_at LIMIT ?`;
-    return this.#select(condition, now.toISOString(), limit);
+  due(now: Date): Wakeup[] {
+    return this.#select(`${CAN_FIRE} AND next_fire_at <= ? ORDER BY next_fire_at`, now.toISOString());
   }
 
-  nextDueAt(): string | null {
-    const row = this.#sqlite.prepare(`SELECT min(next_fire_at) AS at FROM thread_wakeups WHERE ${CAN_FIRE}`).get();
-    return row!["at"] as string | null;
+  /** When the next one after that time is due. */
+  nextDueAt(after: Date): string | null {
+    const next = `SELECT min(next_fire_at) AS at FROM thread_wakeups WHERE ${CAN_FIRE} AND next_fire_at > ?`;
+    return this.#sqlite.prepare(next).get(after.toISOString())!["at"] as string | null;
   }
 
   /** Sets the one wake-up of the thread, in place of the one that it had. */

@@ -255,11 +255,7 @@ export class ProjectImages {
     this.#refresh = new TierRefresh({
       projects: () => this.#shownProjects().map(({ id }) => id),
       settings: controller.settings,
-      dockerRuns: () =>
-        containers.location({ refresh: true }).then(
-          () => true,
-          () => false,
-        ),
+      dockerRuns: () => containers.dockerRuns(),
       build: async (projectId) => {
         this.tiers.retryFailed();
         await fetch(projectId);

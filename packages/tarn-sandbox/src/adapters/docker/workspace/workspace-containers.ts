@@ -117,6 +117,14 @@ export class WorkspaceContainers {
     return this.#locator.read(options);
   }
 
+  /** Whether Docker answers now. Never fails. */
+  dockerRuns(): Promise<boolean> {
+    return this.#locator.read({ refresh: true }).then(
+      () => true,
+      () => false,
+    );
+  }
+
   get lastLocation(): DockerLocation | null {
     return this.#locator.last;
   }

@@ -20,7 +20,7 @@ test("a look that takes long is joined by the next ones, and waited for at the e
   expect(scheduler.tick()).toBe(first);
   // Messages are answered also when no review can be looked for.
   expect([dispatch.mock.calls.length, log.mock.calls.length]).toEqual([1, 1]);
-  looks[0]!.resolve();
+  looks[0]!.reject(new Error("The disk is full."));
   await vi.waitFor(() => expect(materialize).toHaveBeenCalledTimes(2));
 
   let isClosed = false;

@@ -43,14 +43,15 @@ export class TarnScheduler {
 
   async #sweep(): Promise<void> {
     const { controller, log, turns } = this.#options;
+    const failed = (error: unknown) => log("Tarn scheduled review sweep failed.", error);
     try {
       controller.tarnAutonomy.due();
       controller.tarnAutonomy.materialize();
     } catch (error) {
-      log("Tarn scheduled review sweep failed.", error);
+      failed(error);
     }
     // Messages are answered all the same.
-    await turns.dispatch();
+    await turns.dispatch().catch(failed);
     this.#sweeping = null;
   }
 }

@@ -101,6 +101,11 @@ describeWith("Chromium", "the browser of a run", () => {
       expect((await call("BrowserCapture", { script: `await ${attack}` })).text).toMatch(
         /The script: Scripts cannot use \w+/,
       );
+    const reading = `
+      const addresses = ["file:///etc/passwd", " FILE:/etc/passwd", "view-source:file:///etc/passwd", "/etc/passwd"];
+      const gos = [page, page.mainFrame()].flatMap((target) => addresses.map((address) => target.goto(address)));
+      return (await Promise.allSettled(gos)).map(({ reason }) => /only to web addresses/.test(reason)).join();`;
+    expect((await call("BrowserCapture", { script: reading })).text).toContain(Array(8).fill("true").join());
   });
 
   test("a script ends with its signal, also when that was stopped before", async () => {

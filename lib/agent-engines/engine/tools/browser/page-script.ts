@@ -91,14 +91,18 @@ export async function runPageScript({ browser, page, script, signal, onProof }: 
     if (first && "expect" in first) return expectation(await unpack(first.expect), rest);
     let target: unknown = first && "object" in first ? objects[first.object] : undefined;
     let owner: unknown;
+    let name = "";
     for (const step of rest) {
       if ("get" in step) {
         if (!ALLOWED.has(step.get)) throw new Error(`Scripts cannot use ${step.get}.`);
         owner = target;
+        name = step.get;
         target = (target as Record<string, unknown>)[step.get];
       } else if ("call" in step) {
         if (typeof target !== "function") throw new Error("This is no function.");
-        target = Reflect.apply(target, owner, await Promise.all(step.call.map(unpack)));
+        const args = await Promise.all(step.call.map(unpack));
+        if (name === "goto") checkAddress(args[0]);
+        target = Reflect.apply(target, owner, args);
       }
     }
     return target;
@@ -125,6 +129,14 @@ export async function runPageScript({ browser, page, script, signal, onProof }: 
     if (Array.isArray(value) && value.some(isRemote)) return { list: value.map(toResult) };
     return isRemote(value) ? { object: objects.push(value) - 1 } : { value };
   }
+}
+
+/** The browser itself opens any file of this machine. Its pages can't: what they lead to needs no check. */
+function checkAddress(address: unknown): void {
+  if (/^(?:https?|about|data):$/.test(URL.parse(String(address))?.protocol ?? "")) return;
+  throw new Error(
+    `Scripts cannot go to ${address}, only to web addresses. To open a page from a file, serve its folder on a port.`,
+  );
 }
 
 const isRemote = (value: unknown) =>

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
+import { once } from "node:events";
 import { createServer, type IncomingMessage, type RequestListener } from "node:http";
-import type { AddressInfo } from "node:net";
+import { type AddressInfo, connect } from "node:net";
 import type { Duplex } from "node:stream";
 import { type Browser, chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
@@ -8,7 +9,9 @@ import { describeWith } from "#test/machine.ts";
 import { PATIENCE_MS } from "#test/patience.ts";
 import { toolRun } from "#test/tool-calls.ts";
 import { findChromium } from "../../../../src/platform/loopback/find-chromium.ts";
+import { openGuardedProxy } from "./browser/guarded-proxy.ts";
 import { runPageScript } from "./browser/page-script.ts";
+import type { ReachableAddresses } from "./reachable-addresses.ts";
 
 async function serve(
   answer: RequestListener,
@@ -106,6 +109,26 @@ describeWith("Chromium", "the browser of a run", () => {
       const gos = [page, page.mainFrame()].flatMap((target) => addresses.map((address) => target.goto(address)));
       return (await Promise.allSettled(gos)).map(({ reason }) => /only to web addresses/.test(reason)).join();`;
     expect((await call("BrowserCapture", { script: reading })).text).toContain(Array(8).fill("true").join());
+  });
+
+  test("a page that breaks off a connection, and a server that refuses one, end no run", async () => {
+    const lookedUp = Promise.withResolvers<void>();
+    const find = (url: URL) => {
+      if (url.protocol === "http:") return Promise.resolve({ addresses: [{ address: "127.0.0.1", family: 4 }] });
+      lookedUp.resolve();
+      return new Promise(() => {});
+    };
+    await using proxy = await openGuardedProxy({ find } as unknown as ReachableAddresses);
+    const ask = (line: string) => {
+      const socket = connect(Number(new URL(proxy.url).port), "127.0.0.1");
+      socket.write(`${line} HTTP/1.1\r\nHost: localhost:1\r\n\r\n`);
+      return socket;
+    };
+    const tunnel = ask("CONNECT localhost:1");
+    await lookedUp.promise;
+    tunnel.resetAndDestroy();
+    // An error that nobody takes fails the test, as it would end the engine.
+    await once(ask("GET http://localhost:1/").resume(), "close");
   });
 
   test("a script ends with its signal, also when that was stopped before", async () => {

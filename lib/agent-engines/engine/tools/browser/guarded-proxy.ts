@@ -15,6 +15,8 @@ export async function openGuardedProxy(addresses: ReachableAddresses): Promise<A
   });
   server.on("connection", (socket) => {
     sockets.add(socket);
+    // While the address of a tunnel is looked up nobody else hears of an error, which would end the run.
+    socket.on("error", () => {});
     socket.on("close", () => sockets.delete(socket));
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
@@ -40,8 +42,7 @@ async function forward(
     outgoing.on("response", resolve);
     outgoing.on("error", reject);
   });
-  await pipeline(incoming, outgoing);
-  const response = await answered;
+  const [response] = await Promise.all([answered, pipeline(incoming, outgoing)]);
   answer.writeHead(response.statusCode!, response.headers);
   await pipeline(response, answer);
 }

@@ -12,7 +12,7 @@ function withRuntime(options: Partial<LocalRuntimeOptions> = {}) {
   const preparations: (PrepareOptions & { end(isReady: boolean): void })[] = [];
   const runtime = new LocalRuntime({
     containers: { location: async () => location, lastLocation: location },
-    imageCurrent: async () => false,
+    imageStanding: async () => "missing",
     prepareImage(_location, preparation) {
       const { promise, resolve } = Promise.withResolvers<boolean>();
       preparations.push({ ...preparation, end: resolve });
@@ -35,7 +35,7 @@ const building: ImageState = {
 test.each<[string, Partial<LocalRuntimeOptions>, object]>([
   [
     "everything",
-    { imageCurrent: async () => true },
+    { imageStanding: async () => "current" },
     { state: "ready", message: "Docker and the sandbox image are ready." },
   ],
   [
@@ -60,13 +60,13 @@ test.each<[string, Partial<LocalRuntimeOptions>, object]>([
         },
         lastLocation: location,
       },
-      imageCurrent: () => Promise.reject(new Error("Cannot connect to the Docker daemon.")),
+      imageStanding: () => Promise.reject(new Error("Cannot connect to the Docker daemon.")),
     },
     { state: "docker-unavailable", message: "Docker is not running." },
   ],
   [
     "an image that cannot be checked",
-    { imageCurrent: () => Promise.reject(new Error("?")) },
+    { imageStanding: () => Promise.reject(new Error("?")) },
     { state: "error", message: "Tarnwick could not check the sandbox image. Check Docker, then try again." },
   ],
   [
@@ -111,13 +111,29 @@ test("a failed build is told until another one is tried", async () => {
 });
 
 test("Docker is not asked again for the next run", async () => {
-  const imageCurrent = vi.fn(async () => true);
-  const { runtime } = withRuntime({ imageCurrent });
+  const imageStanding = vi.fn(async () => "current" as const);
+  const { runtime } = withRuntime({ imageStanding });
   await runtime.ensureForRun(() => {});
   expect(await runtime.ensureForRun(() => {})).toEqual({ built: false });
-  expect(imageCurrent).toHaveBeenCalledOnce();
+  expect(imageStanding).toHaveBeenCalledOnce();
   await runtime.restore();
-  expect(imageCurrent).toHaveBeenCalledTimes(2);
+  expect(imageStanding).toHaveBeenCalledTimes(2);
+});
+
+test("nobody waits for an image that replaces an earlier one", async () => {
+  const { preparations, runtime } = withRuntime({ imageStanding: async () => "earlier" });
+  expect((await runtime.status()).state).toBe("ready");
+  expect(preparations).toHaveLength(0);
+  expect(await runtime.ensureForRun(() => {})).toEqual({ built: false });
+  await vi.waitFor(() => expect(preparations).toHaveLength(1));
+  preparations[0]!.onState(building);
+  expect(await runtime.ensureForRun(() => {})).toEqual({ built: false });
+  expect((await runtime.status()).state).toBe("ready");
+  preparations[0]!.onState({ phase: "error", detail: "No network." });
+  preparations[0]!.end(false);
+  await runtime.restore();
+  expect((await runtime.status()).state).toBe("ready");
+  expect(preparations).toHaveLength(1);
 });
 
 test("a run waits for a Docker that is busy", async () => {
@@ -128,6 +144,6 @@ test("a run waits for a Docker that is busy", async () => {
   };
   const locator = new DockerLocator(Object.assign(answer, { drain: vi.fn(), inFlight: 0 }));
   const containers = { location: locator.read.bind(locator), lastLocation: null };
-  const { runtime } = withRuntime({ containers, imageCurrent: async () => true });
+  const { runtime } = withRuntime({ containers, imageStanding: async () => "current" });
   expect(await runtime.ensureForRun(() => {})).toEqual({ built: false });
 });

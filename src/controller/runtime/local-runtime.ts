@@ -5,12 +5,15 @@ import { DockerUnavailable } from "#sandbox/adapters/docker/docker-program.ts";
 import type { DockerLocation } from "#sandbox/adapters/docker/workspace/location.ts";
 import { LOCATION_REUSE_MS } from "#sandbox/adapters/docker/workspace/location.ts";
 import type { WorkspaceContainers } from "#sandbox/adapters/docker/workspace/workspace-containers.ts";
+import type { BaseImageStanding } from "#sandbox/images/base/base-image.ts";
 import type { ImageProgress, ImageState } from "#sandbox/images/image-state.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { Emitter } from "#shared/emitter.ts";
 
 /** How long runs rely on an image that was there. */
 const IMAGE_CONFIRM_REUSE_MS = 5 * 60_000;
+/** How long an earlier image serves after it could not be replaced. A build may fail only after half an hour. */
+const REPLACE_AGAIN_MS = 60 * 60_000;
 /** A run waits longer than the window for a Docker that is busy. One that does not run says so at once. */
 const BUSY_DOCKER_MS = 60_000;
 const MAX_MESSAGE = 1_000;
@@ -25,8 +28,7 @@ export type PrepareOptions = {
 
 export type LocalRuntimeOptions = {
   containers: Pick<WorkspaceContainers, "location" | "lastLocation">;
-  /** Whether the daemon has the image in its present version. */
-  imageCurrent(location: DockerLocation): Promise<boolean>;
+  imageStanding(location: DockerLocation): Promise<BaseImageStanding>;
   prepareImage: PrepareImage;
   /** Whether the image is fetched as soon as it is found missing. */
   automaticDownload: boolean;
@@ -38,6 +40,9 @@ export type LocalRuntimeOptions = {
 export class LocalRuntime {
   readonly #options: LocalRuntimeOptions;
   #preparation: { done: Promise<boolean>; builds: boolean } | null = null;
+  /** Whether containers start from an earlier image while the new one is prepared. */
+  #hasEarlier = false;
+  #replacedAt = Number.NEGATIVE_INFINITY;
   #state: ImageState = { phase: "unknown", detail: null };
   readonly #states = new Emitter<[ImageState]>();
   #hasDownloadStarted = false;
@@ -58,9 +63,10 @@ export class LocalRuntime {
     } catch (error) {
       return withoutDocker(error);
     }
-    if (this.#preparation) return this.#preparing();
+    if (this.#preparation && !this.#hasEarlier) return this.#preparing();
     try {
       if (!(await this.#hasImage(location))) return this.#withoutImage();
+      if (this.#hasEarlier) this.#download();
     } catch (error) {
       if (error instanceof DockerUnavailable) return withoutDocker(error);
       log("The sandbox image check failed.", error);
@@ -73,10 +79,13 @@ export class LocalRuntime {
     return { state: "ready", message };
   }
 
+  /** Whether containers can start. An earlier image does: what it lacks is no reason to keep anybody waiting. */
   async #hasImage(location: DockerLocation): Promise<boolean> {
-    const { containers, imageCurrent } = this.#options;
+    const { containers, imageStanding } = this.#options;
     try {
-      return await imageCurrent(location);
+      const standing = await imageStanding(location);
+      this.#hasEarlier = standing === "earlier";
+      return standing !== "missing";
     } catch (error) {
       // Docker may have ended since it was last asked, which this tells by its own failure.
       await containers.location({ refresh: true });
@@ -92,15 +101,19 @@ export class LocalRuntime {
       const message = `The sandbox image build failed: ${reason}${/[?!]$/.test(reason) ? "" : "."} Try the build again.`;
       return { state: "error", message: cutText(message, MAX_MESSAGE), recovery: "build-image" };
     }
-    if (automaticDownload && !this.#hasDownloadStarted) {
-      this.#hasDownloadStarted = true;
-      void this.prepareImage(() => {}, { build: false });
-      return this.#preparing();
-    }
+    if (this.#download()) return this.#preparing();
     const message = automaticDownload
       ? "The sandbox image (about 2 GB) is downloaded, or built on this Mac, the first time a run needs it."
       : "The sandbox image is built on this Mac the first time a run needs it (several minutes and a few GB).";
     return { state: "image-missing", message };
+  }
+
+  /** Begins with it once. Gives whether it did. */
+  #download(): boolean {
+    if (!this.#options.automaticDownload || this.#hasDownloadStarted) return false;
+    this.#hasDownloadStarted = true;
+    void this.prepareImage(() => {}, { build: false });
+    return true;
   }
 
   #preparing(): RuntimeStatus {
@@ -140,11 +153,11 @@ export class LocalRuntime {
   }
 
   async #prepare(build: boolean): Promise<boolean> {
-    const { containers, imageCurrent, prepareImage } = this.#options;
+    const { containers, imageStanding, prepareImage } = this.#options;
     const onState = (state: ImageState) => this.#tell(state);
     try {
       const location = await containers.location({ refresh: true, timeoutMs: BUSY_DOCKER_MS });
-      if (await imageCurrent(location).catch(() => false)) {
+      if ((await imageStanding(location).catch(() => null)) === "current") {
         onState({ phase: "ready", detail: null });
         return true;
       }
@@ -172,7 +185,6 @@ export class LocalRuntime {
     const { containers } = this.#options;
     const confirmed = this.#confirmed;
     if (
-      !this.#preparation &&
       confirmed &&
       performance.now() - confirmed.at < IMAGE_CONFIRM_REUSE_MS &&
       containers.lastLocation?.daemonId === confirmed.daemonId
@@ -180,7 +192,8 @@ export class LocalRuntime {
       return { built: false };
     this.#confirmed = null;
     const location = await containers.location({ maxAgeMs: LOCATION_REUSE_MS, timeoutMs: BUSY_DOCKER_MS });
-    if (!this.#preparation && (await this.#hasImage(location))) {
+    if (await this.#hasImage(location)) {
+      if (this.#hasEarlier) this.#replaceEarlier();
       this.#confirmed = { daemonId: location.daemonId, at: performance.now() };
       return { built: false };
     }
@@ -190,6 +203,16 @@ export class LocalRuntime {
     if (isReady) return { built: true };
     const detail = this.#state.phase === "error" && this.#state.detail;
     throw new Error(detail ? `The sandbox image is not available: ${detail}` : "The sandbox image is not available.");
+  }
+
+  /** Nobody waits for it, and what went wrong is tried again later. */
+  #replaceEarlier(): void {
+    if (performance.now() - this.#replacedAt < REPLACE_AGAIN_MS) return;
+    this.#replacedAt = performance.now();
+    void this.prepareImage().then((isReady) => {
+      if (!isReady)
+        this.#options.log("The sandbox image could not be brought up to date. The earlier one stays in use.");
+    });
   }
 }
 

@@ -6,7 +6,7 @@ import { DockerUnavailable } from "#sandbox/adapters/docker/docker-program.ts";
 import { DockerClosing } from "#sandbox/adapters/docker/runner.ts";
 import type { EnsuredContainer, EnsureHooks } from "#sandbox/adapters/docker/workspace/workspace-containers.ts";
 import { WorkspaceContainers, WorkspaceImageMissing } from "#sandbox/adapters/docker/workspace/workspace-containers.ts";
-import { baseImageCurrent, ensureBaseImage, L0_BASE_IMAGE } from "#sandbox/images/base/base-image.ts";
+import { baseImageStanding, ensureBaseImage, L0_BASE_IMAGE } from "#sandbox/images/base/base-image.ts";
 import { L0_DOCKERFILE } from "#sandbox/images/base/dockerfile.ts";
 import { type DockerRoom, dockerRoom } from "#sandbox/images/docker-room.ts";
 import type { BridgeAsset } from "#sandbox/previews/bridge-tag.ts";
@@ -77,7 +77,7 @@ export class ContainerRuntime {
     this.containers = containers;
     const images = new LocalRuntime({
       containers,
-      imageCurrent: ({ endpoint }) => baseImageCurrent(docker.run, endpoint, L0_DOCKERFILE),
+      imageStanding: ({ endpoint }) => baseImageStanding(docker.run, endpoint, L0_DOCKERFILE),
       prepareImage: ({ endpoint }, preparation) =>
         ensureBaseImage({
           docker: docker.run,

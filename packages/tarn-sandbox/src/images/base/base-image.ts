@@ -38,13 +38,20 @@ type BaseImageOptions = {
   onState(state: ImageState): void;
 };
 
-/** Whether the daemon has an image that was built from exactly this text. It fails when the daemon does not tell. */
-export async function baseImageCurrent(docker: DockerRunner, endpoint: string, dockerfile: string): Promise<boolean> {
+/** "earlier" is one that was built from another text, as by an earlier version of the application. */
+export type BaseImageStanding = "current" | "earlier" | "missing";
+
+/** Whether the daemon has the image that this text gives. It fails when the daemon does not tell. */
+export async function baseImageStanding(
+  docker: DockerRunner,
+  endpoint: string,
+  dockerfile: string,
+): Promise<BaseImageStanding> {
   const format = `{{ index .Config.Labels "${L0_SHA_LABEL}" }}`;
   const args = ["--host", endpoint, "image", "inspect", "-f", format, L0_BASE_IMAGE];
   const { code, stderr, stdout } = await docker(args, SHORT);
-  if (code === 0) return stdout.trim() === dockerfileSha(dockerfile);
-  if (/No such (?:image|object)/i.test(stderr)) return false;
+  if (code === 0) return stdout.trim() === dockerfileSha(dockerfile) ? "current" : "earlier";
+  if (/No such (?:image|object)/i.test(stderr)) return "missing";
   throw new Error(stderr.trim() || `docker image inspect ended with ${code}`);
 }
 
@@ -78,7 +85,7 @@ class BaseImage {
 
   async isCurrent(): Promise<boolean> {
     const { docker, dockerfile, endpoint } = this.#options;
-    return baseImageCurrent(docker, endpoint, dockerfile).catch(() => false);
+    return (await baseImageStanding(docker, endpoint, dockerfile).catch(() => null)) === "current";
   }
 
   async download(): Promise<boolean> {

@@ -173,7 +173,7 @@ async function moveForward(
   const inTheWay = await obstructions(git, path, incoming.slice(0, -1));
   if (inTheWay.length > 0) return obstructedSentence(inTheWay, { incoming: "the new commits", action: "pull" });
   const failure = await fastForward({ git, scratchRoot, repoRoot: path, target: branch, from, to, isGuarded: true });
-  return failure && `Git did not fast-forward ${branch}: ${detail(failure.result)}. ${failure.files}`;
+  return failure?.message ?? null;
 }
 
 function detail({ stderr, stdout }: GitResult): string {

@@ -1,12 +1,17 @@
+import { execFile } from "node:child_process";
 import { hash } from "node:crypto";
-import { mkdir, readdir, readFile } from "node:fs/promises";
+import { existsSync, writeFileSync } from "node:fs";
+import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { promisify } from "node:util";
+import { expect, test, vi } from "vitest";
 import { describeWith } from "#test/machine.ts";
 import { createRepository, runGit } from "#test/repository.ts";
 import { smallDisk } from "#test/small-disk.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { putFile } from "#test/thread-copy.ts";
+import type { GitRunner } from "../workspace/git/git-runner.ts";
+import type { GitWriter } from "./git-writer.ts";
 import { createGitWriter } from "./git-writer.ts";
 import type { MergeRequest } from "./merge.ts";
 import { mergeThreadBranch } from "./merge.ts";
@@ -176,6 +181,72 @@ test("a Git that is killed among the files leaves the folder as it was, and no l
   expect(await readdir(join(root, ".git"))).toContain("killed");
   expect(thread.look()).toEqual(before);
   expect(await mergeThreadBranch(request)).toEqual({ status: "merged", target: "main", sha: tip });
+});
+
+/** What happens in the folder just before a merge begins there, and what just after. */
+function atMerge(before: () => unknown, after = () => {}): GitWriter {
+  let isFirst = true;
+  const run: GitRunner = async (call) => {
+    const isNow = isFirst && call.argv.includes("--ff-only");
+    if (isNow) isFirst = false;
+    if (isNow) await before();
+    const result = await git(call);
+    if (isNow) after();
+    return result;
+  };
+  return Object.assign(run, git);
+}
+
+test("a commit that the person is making keeps its files, and the merge waits for it", async () => {
+  const { request, root, run } = await withThread(await temporaryFolder());
+  await write("c")({ root } as Thread);
+  const hook = "#!/bin/sh\ntouch .git/began\nuntil test -e .git/refused; do sleep 0.1; done\n";
+  await putFile(root, ".git/hooks/pre-commit", { text: hook, mode: 0o755 });
+  const commit = promisify(execFile)("git", ["-c", "user.name=A", "-c", "user.email=a@b", "commit", "-qam", "Mine"], {
+    cwd: root,
+  });
+  const begun = () => vi.waitUntil(() => existsSync(join(root, ".git/began")));
+  const merge = mergeThreadBranch({
+    ...request,
+    git: atMerge(begun, () => writeFileSync(join(root, ".git/refused"), "")),
+  });
+  await commit;
+  expect(await merge).toMatchObject({ status: "refused", reason: "behind", target: "main" });
+  expect(run("ls-tree", "-r", "--name-only", "main").split("\n")).toEqual([".gitignore", "a", "c", "old/b"]);
+  expect(run("status", "--porcelain")).toBe("");
+});
+
+test.for([
+  ["--skip-worktree", "2\n"],
+  ["--assume-unchanged", "2\n"],
+  ["--skip-worktree", null],
+  ["--assume-unchanged", null],
+] as const)("a merge that Git refuses leaves a file alone that is hidden from it (%s, %j)", async ([option, text]) => {
+  const thread = await withThread(await temporaryFolder());
+  const { request, root, run } = thread;
+  run("update-index", option, "a");
+  await rm(join(root, "a"));
+  if (text !== null) await write("a", text)(thread);
+  await write("a.txt")(thread);
+  const before = [...thread.look(), run("ls-files", "-v")];
+  const outcome = await mergeThreadBranch({ ...request, git: atMerge(() => write("new/d")(thread)) });
+  expect(outcome).toMatchObject({ status: "refused" });
+  await rm(join(root, "new"), { recursive: true });
+  expect([...thread.look(), run("ls-files", "-v")]).toEqual(before);
+  expect(existsSync(join(root, "a"))).toBe(text !== null);
+});
+
+test("a merge takes its commits back from a branch to which the person has just switched", async () => {
+  const thread = await withThread(await temporaryFolder());
+  const { look, request, run } = thread;
+  run("branch", "dev");
+  await write("c")(thread);
+  run("checkout", "--quiet", "dev");
+  const before = look();
+  run("checkout", "--quiet", "main");
+  const outcome = await mergeThreadBranch({ ...request, git: atMerge(() => run("checkout", "--quiet", "dev")) });
+  expect(outcome).toMatchObject({ status: "refused", reason: "switched" });
+  expect(look()).toEqual(before);
 });
 
 describeWith("the right to mount a disk", "a full disk", () => {

@@ -1,8 +1,6 @@
 import type { MergeRefusal } from "#ipc/delivery.ts";
-import { cutText } from "#shared/cut-text.ts";
 import { commitOf } from "../workspace/git/branch-standing.ts";
 import { git as inspect } from "../workspace/git/git.ts";
-import type { GitResult } from "../workspace/git/git-runner.ts";
 import { pathsBetween } from "./changed-files.ts";
 import { fastForward } from "./fast-forward.ts";
 import { obstructedSentence, obstructions, operationInProgress, otherWorktree } from "./folder-checks.ts";
@@ -55,8 +53,6 @@ export type MergeReady = {
 export type MergeCheck = MergeReady | AlreadyMerged | MergeRefused;
 
 export type MergeOutcome = { status: "merged"; target: string; sha: string } | AlreadyMerged | MergeRefused;
-
-const DETAIL_LENGTH = 600;
 
 /** Tells whether the thread's branch can be merged, and what that would change. It changes nothing. */
 export async function checkMerge(request: Omit<MergeRequest, "scratchRoot">): Promise<MergeCheck> {
@@ -170,14 +166,10 @@ async function moveFolder(request: MergeRequest, { head: from, target }: MergeRe
   const to = branch.tip;
   const failure = await fastForward({ git, repoRoot, scratchRoot, target, from, to, isGuarded });
   if (!failure) return { status: "merged", target, sha: to };
-  const { files, result } = failure;
-  return refused(
-    "failed",
-    target,
-    result.exitCode === 0
-      ? `${target} did not end at the thread’s commit. Check your folder with Git.`
-      : `Git did not fast-forward ${target}: ${detail(result)}. ${files}`,
-  );
+  if (failure.reason === "switched") return refused(failure.reason, target, failure.message);
+  // The person may have committed or edited something just before Git looked, which tells more.
+  const byNow = await checkMerge(request);
+  return byNow.status === "refused" ? byNow : refused(failure.reason, target, failure.message);
 }
 
 /** The files that the thread's branch changes since it left the target. */
@@ -206,8 +198,4 @@ async function commonCommit(repoRoot: string, one: string, other: string): Promi
 
 function refused(reason: MergeRefusal, target: string | null, message: string): MergeRefused {
   return { status: "refused", reason, target, message };
-}
-
-function detail({ stderr, stdout }: GitResult): string {
-  return cutText((stderr || stdout).trim(), DETAIL_LENGTH) || "no reason given";
 }

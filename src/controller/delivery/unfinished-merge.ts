@@ -1,5 +1,4 @@
 import { execFile } from "node:child_process";
-import type { Stats } from "node:fs";
 import { lstatSync, readlinkSync, rmdirSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
@@ -9,7 +8,6 @@ import { z } from "zod";
 import { lookAt } from "../base/paths.ts";
 import { blobDigest } from "../workspace/git/blob-digest.ts";
 import { commitOf } from "../workspace/git/branch-standing.ts";
-import { lookInside } from "../workspace/git/file-content.ts";
 import { git as inspect } from "../workspace/git/git.ts";
 import type { GitFile } from "../workspace/git/git-files.ts";
 import { pathLines, readCommit, records } from "../workspace/git/git-files.ts";
@@ -17,6 +15,7 @@ import type { GitCall, GitResult } from "../workspace/git/git-runner.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
 import { gitDataOf, guardedEnvironment } from "../workspace/git/guarded-repository.ts";
 import { SYMLINK_MODE } from "../workspace/records.ts";
+import { entryAt, hasChangedSince } from "./changed-since.ts";
 import { changedPaths } from "./checkpoint-move.ts";
 import type { GitWriter } from "./git-writer.ts";
 
@@ -27,6 +26,7 @@ export const mergeNoteSchema = z.object({
   target: z.string(),
   from: z.string(),
   to: z.string(),
+  /** By the clock of the disk. */
   startedAt: z.number(),
   /** Keeps programs that the folder names from being started. */
   isGuarded: z.boolean(),
@@ -38,6 +38,8 @@ type Git = (call: Pick<GitCall, "argv" | "input">) => Promise<GitResult>;
 
 const RESTORING = "Putting your files back";
 const LOOK_AGAIN_MS = 100;
+/** How long another git may take that holds the index. */
+export const LOCK_PATIENCE_MS = 5_000;
 
 export async function environmentOf({ isGuarded, repoRoot }: MergeNote): Promise<Record<string, string>> {
   return isGuarded ? guardedEnvironment(repoRoot) : {};
@@ -48,7 +50,7 @@ export async function settleMerge(git: GitWriter, note: MergeNote): Promise<void
   const { from, repoRoot, target, to } = note;
   for (;;) {
     // Asked first: what a git has done by its end shows afterwards.
-    const isRunning = await isMerging(to);
+    const isRunning = (await runningGits()).some(({ args }) => args.includes(" merge --ff-only ") && args.includes(to));
     const isDecided = (await commitOf(repoRoot, "HEAD")) !== from || (await checkedOutBranch(repoRoot)) !== target;
     if (isDecided) return;
     if (!isRunning) break;
@@ -58,35 +60,56 @@ export async function settleMerge(git: GitWriter, note: MergeNote): Promise<void
   await restoreFolder(git, note);
 }
 
-async function checkedOutBranch(repoRoot: string): Promise<string> {
-  return (await inspect(repoRoot, ["symbolic-ref", "-q", "--short", "HEAD"], { codes: [1] })).trim();
+export async function checkedOutBranch(repoRoot: string): Promise<string> {
+  const head = await inspect(repoRoot, ["symbolic-ref", "-q", "HEAD"], { codes: [1] });
+  return head.trim().slice("refs/heads/".length);
 }
 
-async function isMerging(to: string): Promise<boolean> {
-  const { stdout } = await promisify(execFile)("ps", ["-A", "-ww", "-o", "args="], { maxBuffer: 67_108_864 });
-  return stdout.split("\n").some((line) => line.includes(" merge --ff-only ") && line.includes(to));
-}
+type RunningGit = { pid: string; args: string };
 
-/** A killed git leaves its lock, and no other could work there since. */
-async function removeLock({ repoRoot, startedAt }: MergeNote): Promise<void> {
-  const { gitDir } = await gitDataOf(repoRoot);
-  const [index, lock] = ["index", "index.lock"].map((name) => lookAt(join(gitDir, name)));
-  if (lock && lock.mtimeMs >= startedAt && index && index.mtimeMs < startedAt) await rm(join(gitDir, "index.lock"));
+async function runningGits(): Promise<RunningGit[]> {
+  const { stdout } = await promisify(execFile)("ps", ["-A", "-ww", "-o", "pid=,args="], { maxBuffer: 67_108_864 });
+  return [...stdout.matchAll(/^ *(\d+) (.*)$/gm)]
+    .map(([, pid, args]) => ({ pid: pid!, args: args! }))
+    .filter(({ args }) => /(?:^|\/)git /.test(args) && !args.includes(" fsmonitor--daemon "));
 }
 
 /**
- * Gives the person's folder the files back that a fast-forward has replaced. Those that hold neither what the merge writes
- * nor the beginning of that are the person's by now, and stay.
+ * A killed git leaves its lock, and no other could work there since. Another one may hold it by now, so it goes only when
+ * all have ended that ran when it was seen.
+ */
+async function removeLock({ repoRoot, startedAt }: MergeNote): Promise<void> {
+  const { gitDir } = await gitDataOf(repoRoot);
+  const path = join(gitDir, "index.lock");
+  const [index, lock] = [lookAt(join(gitDir, "index")), lookAt(path)];
+  if (!lock || lock.mtimeMs < startedAt || !index || index.mtimeMs >= startedAt) return;
+  let holders = await runningGits();
+  for (const limit = performance.now() + LOCK_PATIENCE_MS; holders.length > 0; ) {
+    if (performance.now() > limit) throw new Error(`Another Git may be at work in ${repoRoot}.`);
+    await setTimeout(LOOK_AGAIN_MS);
+    const running = new Set((await runningGits()).map(({ pid }) => pid));
+    holders = holders.filter(({ pid }) => running.has(pid));
+  }
+  if (lookAt(path)?.ino === lock.ino) await rm(path);
+}
+
+/**
+ * Gives the person's folder the files back that a fast-forward has replaced. Those that did not change since it began are
+ * as they were, and those that hold neither what the merge writes nor the beginning of that are the person's by now.
  */
 async function restoreFolder(writer: GitWriter, note: MergeNote): Promise<void> {
-  const { from, repoRoot, to } = note;
+  const { from, repoRoot, startedAt, to } = note;
   const env = await environmentOf(note);
   const git: Git = (call) => writer({ ...call, cwd: repoRoot, env, whole: true });
   const [before, after] = await Promise.all([readCommit(repoRoot, from), readCommit(repoRoot, to)]);
+  // These a checkout leaves out, so that a merge writes none either.
+  const listed = gitOk(await git({ argv: ["ls-files", "-t", "-z"] }), RESTORING);
+  const leftOut = new Set([...records(listed)].flatMap((record) => (record.startsWith("S ") ? [record.slice(2)] : [])));
   const paths = changedPaths(before.files, after.files, []);
-  const present = await presentFiles(git, repoRoot, paths, from);
+  const written = paths.filter((path) => !leftOut.has(path) && hasChangedSince(repoRoot, path, startedAt));
+  const present = await presentFiles(git, repoRoot, written, from);
   const replaced: string[] = [];
-  for (const path of paths) {
+  for (const path of written) {
     const [old, now, merged] = [before.files.get(path), present.get(path), after.files.get(path)];
     if (isSame(now, old)) continue;
     if (now && !isSame(now, merged) && !(merged && (await isBeginning(git, repoRoot, path, to)))) continue;
@@ -95,16 +118,24 @@ async function restoreFolder(writer: GitWriter, note: MergeNote): Promise<void> 
   }
   for (const path of replaced) if (!before.files.has(path)) removeEmptyParents(repoRoot, path);
 
-  const staged = gitOk(await git({ argv: ["diff-index", "--cached", "--name-only", "-z", from, "--"] }), RESTORING);
-  const isStaged = new Set(records(staged));
-  if (paths.some((path) => isStaged.has(path))) {
-    // It was killed between the index and the branch.
-    const entries = paths.map((path) => {
+  const stagedSince = async (commit: string) => {
+    const argv = ["diff-index", "--cached", "--name-only", "-z", commit, "--"];
+    return new Set(records(gitOk(await git({ argv }), RESTORING)));
+  };
+  const { gitDir } = await gitDataOf(repoRoot);
+  const isIndexWritten = (lookAt(join(gitDir, "index"))?.ctimeMs ?? 0) >= startedAt;
+  const [sinceOld, sinceMerged] = [await stagedSince(from), await stagedSince(to)];
+  const staged = paths.filter((path) => isIndexWritten && sinceOld.has(path) && !sinceMerged.has(path));
+  if (staged.length > 0) {
+    // It ended between the index and the branch.
+    const entries = staged.map((path) => {
       const { mode, blob } = before.files.get(path) ?? { mode: 0, blob: "0".repeat(from.length) };
       return `${mode.toString(8)} ${blob}\t${path}\0`;
     });
-    const argv = ["update-index", "-z", "--index-info"];
-    gitOk(await git({ argv, input: entries.join("") }), RESTORING);
+    gitOk(await git({ argv: ["update-index", "-z", "--index-info"], input: entries.join("") }), RESTORING);
+    const stillLeftOut = staged.filter((path) => leftOut.has(path) && before.files.has(path));
+    const argv = ["update-index", "--skip-worktree", "-z", "--stdin"];
+    if (stillLeftOut.length > 0) gitOk(await git({ argv, input: stillLeftOut.join("\0") }), RESTORING);
   }
   const missing = replaced.filter((path) => before.files.has(path) && !entryAt(repoRoot, path));
   if (missing.length === 0) return;
@@ -135,10 +166,6 @@ async function presentFiles(
   const blobs = gitOk(await git({ argv, input }), RESTORING).split("\n");
   for (const [index, { path, mode }] of files.entries()) present.set(path, { mode, blob: blobs[index]! });
   return present;
-}
-
-function entryAt(root: string, path: string): Stats | null {
-  return lookInside(root, path, (name) => lstatSync(name));
 }
 
 function isSame(one: GitFile | undefined, other: GitFile | undefined): boolean {

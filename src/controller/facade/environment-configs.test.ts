@@ -90,6 +90,10 @@ test("reads of a copy's configs share one result for five seconds, unless someth
     workspaceId: id,
     root: project.grant.hostPath,
     repoDirs: ["api", "web"],
+    commits: new Map([
+      ["api", "a"],
+      ["web", "a"],
+    ]),
   });
 
   await rename(folder, `${folder}-moved`);

@@ -8,7 +8,7 @@ import type { Projects } from "../storage/projects.ts";
 import type { Settings } from "../storage/settings.ts";
 import type { Workspaces } from "../storage/workspaces.ts";
 import { readRepoAppsYaml } from "../workspace/folders/apps-files.ts";
-import { checkpointRepoDirs } from "../workspace/folders/layout.ts";
+import { checkpointCommits, checkpointRepoDirs } from "../workspace/folders/layout.ts";
 import type { Workspace } from "../workspace/records.ts";
 import type { Admission } from "./admission.ts";
 import type { SourceClaims } from "./source-claims.ts";
@@ -147,7 +147,8 @@ export class EnvironmentConfigs {
     const { id: workspaceId, projectId } = workspace;
     const root = await this.#grantedFolder(projectId);
     const repoDirs = this.workspaceRepoDirs(workspace);
-    return this.#options.environmentConfigs.resolve({ projectId, workspaceId, root, repoDirs });
+    const commits = new Map(workspace.checkpoint && checkpointCommits(workspace.checkpoint));
+    return this.#options.environmentConfigs.resolve({ projectId, workspaceId, root, repoDirs, commits });
   }
 
   /** The project's folder, or null when it can't be read for any reason: stored configs hold without it. */

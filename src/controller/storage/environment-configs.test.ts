@@ -74,6 +74,22 @@ test("a copy keeps the apps file that its sandbox was set up with, until it goes
   expect((await resolve()).config).toMatchObject({ appsYaml: "apps: {api: {}}", configScope: "project" });
 });
 
+test("a copy that was not set up yet goes by the apps file of its own commit, until it takes the project's", async () => {
+  const { configs, projectId, workspaceId, root } = await stored();
+  await createRepository(root, { "apps.yml": "apps: {next: {}}" });
+  const commits = new Map([[null, runGit(root, "rev-parse", "HEAD").trim()]]);
+  const resolve = async () =>
+    (await configs.resolve({ projectId, workspaceId, root, repoDirs: null, commits })).configs[0]!;
+  expect(await resolve()).toMatchObject({ configScope: "project", isKept: false });
+  await writeFile(join(root, "apps.yml"), "apps: {main: {}}");
+  runGit(root, "commit", "-qam", "Another port");
+  expect(await resolve()).toMatchObject({ appsYaml: "apps: {next: {}}", divergesFromProject: true, isKept: true });
+  configs.save(projectId, workspaceId, null, "apps: {own: {}}");
+  expect(await resolve()).toMatchObject({ appsYaml: "apps: {own: {}}", isKept: false });
+  configs.discard(projectId, workspaceId, null);
+  expect(await resolve()).toMatchObject({ appsYaml: "apps: {main: {}}", configScope: "project" });
+});
+
 test("promoting moves a copy's config to the project", async () => {
   const { configs, projectId, workspaceId } = await stored();
   expect(configs.promote(projectId, workspaceId, null)).toBe(false);

@@ -4,14 +4,17 @@ import { parseAppsYamlForSave } from "#sandbox/definition/parse-apps-yaml.ts";
 import { sameYamlDocument } from "#sandbox/definition/same-document.ts";
 import type { AppsYamlRead, WorkspaceAppsYamlRead } from "#sandbox/definition/workspace-apps-yaml.ts";
 import { appsYamlPath, parseAppsYamlDocument, readWorkspaceAppsYaml } from "#sandbox/definition/workspace-apps-yaml.ts";
-import { readFolderBaseline } from "../workspace/folders/apps-files.ts";
+import { readCommitAppsYaml, readFolderBaseline } from "../workspace/folders/apps-files.ts";
 import { mapRepositories } from "../workspace/folders/layout.ts";
 import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
 import { Settings } from "./settings.ts";
 
-const setUpWithSchema = z.record(z.string(), z.string()).catch({});
+/** Null where the copy is to go by the project's file, whatever it began with. */
+const setUpWithSchema = z.record(z.string(), z.string().nullable()).catch({});
 const setUpWithSetting = (workspaceId: string) => `environment-set-up:${workspaceId}`;
+const keptSchema = z.record(z.string(), z.string()).catch({});
+const keptSetting = (workspaceId: string) => `environment-kept:${workspaceId}`;
 
 export type EnvironmentConfigRequest = {
   projectId: string;
@@ -21,6 +24,8 @@ export type EnvironmentConfigRequest = {
   root: string | null;
   /** The repositories' folders, "." for the root; null for the root alone. */
   repoDirs: readonly string[] | null;
+  /** Those that the copy was made from, by the repositories' folders. */
+  commits?: ReadonlyMap<string | null, string>;
 };
 
 /** Which apps file a repository goes by. */
@@ -36,6 +41,8 @@ export type RepositoryEnvironmentConfig = {
   configScope: "project" | "workspace";
   /** Whether the copy has a config of its own that says something else. */
   divergesFromProject: boolean;
+  /** Nobody gave the copy that config: it began with it, and the project has another one. */
+  isKept: boolean;
 };
 
 export type EnvironmentConfigResolution = {
@@ -77,8 +84,22 @@ export class ProjectEnvironmentConfigs {
     this.#settings.set(setUpWithSetting(workspaceId), { ...known, ...now });
   }
 
-  #setUpWith(workspaceId: string): Record<string, string> {
+  #setUpWith(workspaceId: string): Record<string, string | null> {
     return setUpWithSchema.parse(this.#settings.get(setUpWithSetting(workspaceId)));
+  }
+
+  #kept(workspaceId: string): Record<string, string> {
+    return keptSchema.parse(this.#settings.get(keptSetting(workspaceId)));
+  }
+
+  /** A copy that was not set up yet goes by the apps file of its own commit, which may be that of another branch. */
+  async #beganWith({ commits, root, workspaceId }: EnvironmentConfigRequest, dir: string | null) {
+    const commit = commits?.get(dir);
+    if (workspaceId === undefined || commit === undefined) return undefined;
+    const key = environmentRepoDir(dir);
+    if (this.#setUpWith(workspaceId)[key] !== undefined || this.overrides(workspaceId).has(key)) return undefined;
+    const read = await readCommitAppsYaml(root, dir, commit);
+    return read.ok ? read.source : undefined;
   }
 
   #texts(source: string, id: string): Map<string, string> {
@@ -96,15 +117,20 @@ export class ProjectEnvironmentConfigs {
     const configs = await mapRepositories(dirs, async (dir): Promise<RepositoryEnvironmentConfig> => {
       const path = appsYamlPath(dir, "tarn.apps.yml");
       const stored = baselines.get(environmentRepoDir(dir));
-      const baseline = stored === undefined ? await readFolderBaseline(root, dir) : parseAppsYamlDocument(path, stored);
+      const [baseline, beganWith] =
+        stored === undefined
+          ? await Promise.all([readFolderBaseline(root, dir), this.#beganWith(request, dir)])
+          : [parseAppsYamlDocument(path, stored)];
       // Only now: the copy may have taken over the project's file while that was read.
       const overrides = workspaceId === undefined ? new Map<string, string>() : this.overrides(workspaceId);
       const setUpWith = workspaceId === undefined ? {} : this.#setUpWith(workspaceId);
-      const kept = keptFile(path, setUpWith[environmentRepoDir(dir)], baseline);
-      let override = overrides.get(environmentRepoDir(dir));
+      const key = environmentRepoDir(dir);
+      const kept = keptFile(path, setUpWith[key] === undefined ? beganWith : setUpWith[key], baseline);
+      let override = overrides.get(key);
       if (override === undefined && workspaceId !== undefined && kept && isKnown(baseline)) {
         override = kept.source;
         this.#saveOverride(workspaceId, dir, override);
+        this.#settings.set(keptSetting(workspaceId), { ...this.#kept(workspaceId), [key]: override });
       }
       const effective = override === undefined ? (kept ?? baseline) : parseAppsYamlDocument(path, override);
       const projectAppsYaml = baseline.source ?? null;
@@ -117,6 +143,7 @@ export class ProjectEnvironmentConfigs {
         configScope: override === undefined ? "project" : "workspace",
         divergesFromProject:
           override !== undefined && override.trim() !== "" && !sameYamlDocument(override, projectAppsYaml),
+        isKept: override !== undefined && workspaceId !== undefined && this.#kept(workspaceId)[key] === override,
       };
     });
 
@@ -163,8 +190,10 @@ export class ProjectEnvironmentConfigs {
   /** Lets a copy go by the project's apps file again; false when it does already. */
   discard(projectId: string, workspaceId: string, dir: string | null): boolean {
     this.#assertWorkspace(projectId, workspaceId);
-    const { [environmentRepoDir(dir)]: dropped, ...setUpWith } = this.#setUpWith(workspaceId);
-    if (dropped !== undefined) this.#settings.set(setUpWithSetting(workspaceId), setUpWith);
+    this.#settings.set(setUpWithSetting(workspaceId), {
+      ...this.#setUpWith(workspaceId),
+      [environmentRepoDir(dir)]: null,
+    });
     const { changes } = this.#sqlite
       .prepare("DELETE FROM workspace_repo_environment_overrides WHERE workspace_id = ? AND repo_dir = ?")
       .run(workspaceId, environmentRepoDir(dir));
@@ -195,8 +224,8 @@ function isKnown(baseline: AppsYamlRead): boolean {
 }
 
 /** The apps file that a copy was set up with, when the project no longer has the same. */
-function keptFile(path: string, text: string | undefined, baseline: AppsYamlRead) {
-  if (text === undefined || (baseline.ok && sameYamlDocument(text, baseline.source))) return null;
+function keptFile(path: string, text: string | null | undefined, baseline: AppsYamlRead) {
+  if (text === undefined || text === null || (baseline.ok && sameYamlDocument(text, baseline.source))) return null;
   const kept = parseAppsYamlDocument(path, text);
   return kept.ok ? kept : null;
 }

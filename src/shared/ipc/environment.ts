@@ -104,7 +104,7 @@ export type TierBuild = z.infer<typeof tierBuildSchema>;
 
 /** The thread's repositories whose apps file differs from the project's, or to which the project has none. */
 export const envConfigDivergenceSchema = z
-  .array(z.strictObject({ repo: repository, status: z.enum(["project_unset", "diverged"]) }))
+  .array(z.strictObject({ repo: repository, status: z.enum(["project_unset", "diverged", "kept"]) }))
   .max(LIMITS.divergences);
 export type EnvConfigDivergence = z.infer<typeof envConfigDivergenceSchema>;
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { configDivergenceNote } from "./config-divergence.ts";
 
-const repo = (displayName: string, status?: "project_unset" | "diverged") => ({
+const repo = (displayName: string, status?: "project_unset" | "diverged" | "kept") => ({
   displayName,
   envConfigDivergence: status && { status },
 });
@@ -21,6 +21,7 @@ test("a thread's own environment is told with the repositories that have one", (
     body: expect.stringContaining("for site differs from the project default"),
     hint: "Ask Tarn to make it the project default.",
   });
+  expect(configDivergenceNote([repo("web", "kept")], false)).toMatchObject({ hint: "" });
   expect(configDivergenceNote([unset, diverged], false)).toMatchObject({
     title: "Environment configs need attention",
     body: expect.stringContaining("setup for api lives only in this thread, while site differs"),

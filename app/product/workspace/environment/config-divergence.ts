@@ -36,7 +36,16 @@ export function configDivergenceNote(repos: readonly DivergentRepo[], manualEdit
       hint,
     };
   }
-  if (!diverged) return null;
+  const kept = namesOf("kept");
+  if (!diverged)
+    return kept
+      ? {
+          tone: "neutral",
+          title: "Environment differs from the project",
+          body: `This thread keeps the environment config of the code that it started from for ${kept}. The project default, which new threads run, is another one.`,
+          hint: "",
+        }
+      : null;
   return {
     tone: "neutral",
     title: "Environment differs from the project",

@@ -24,12 +24,14 @@ export async function localEnvironmentDivergence(
     configs
       // What the project has can't be told while its folder is out of reach.
       .filter(
-        ({ baseline, divergesFromProject }) => divergesFromProject && (baseline.ok || baseline.reason === "missing"),
+        ({ baseline, divergesFromProject, isKept }) =>
+          // One that the thread only began with says nothing about what others should have.
+          divergesFromProject && (baseline.ok || (baseline.reason === "missing" && !isKept)),
       )
       .slice(0, LIMITS.divergences)
-      .map(({ dir, projectAppsYaml }) => ({
+      .map(({ dir, isKept, projectAppsYaml }) => ({
         repo: cutText(repositoryLabel(project, dir), LIMITS.repository),
-        status: projectAppsYaml?.trim() ? "diverged" : "project_unset",
+        status: isKept ? "kept" : projectAppsYaml?.trim() ? "diverged" : "project_unset",
       }))
   );
 }

@@ -69,8 +69,39 @@ export async function readFolderBaseline(root: string | null, dir: string | null
   }
 }
 
+/** Reads the apps file that a commit of a repository in the project's folder has. It never fails. */
+export async function readCommitAppsYaml(
+  root: string | null,
+  dir: string | null,
+  commit: string,
+): Promise<AppsYamlRead> {
+  try {
+    if (root === null) throw new Error("The project folder is unavailable.");
+    const found = await findCommitted(dir === null ? root : await safePath(root, dir), dir, commit);
+    return found ?? failure("missing", null, "That commit has no apps.yml.");
+  } catch (error) {
+    return failure("unreadable", null, (error as Error).message);
+  }
+}
+
 async function readCommitted(repository: string, dir: string | null): Promise<AppsYamlRead> {
-  const listing = await git(repository, ["ls-tree", "-l", "-z", "--full-tree", "HEAD", "--", ...APPS_YAML_CANDIDATES]);
+  const committed = await findCommitted(repository, dir, "HEAD");
+  const own = await readRepoAppsYaml(repository, null);
+  if (!committed) {
+    const missing = failure("missing", null, "No committed apps.yml found in this repository.");
+    if (own.path === null) return missing;
+    const message = `${appsYamlPath(dir, own.path)} is not committed yet, so it does not count. Commit it to use it.`;
+    return { ...missing, message, uncommitted: message };
+  }
+  if (committed.source === undefined || own.source === undefined) return committed;
+  if (sameYamlDocument(own.source, committed.source)) return committed;
+  const uncommitted = `${appsYamlPath(dir, own.path!)} has changes that are not committed yet, so they do not count. Commit them to use them.`;
+  return { ...committed, uncommitted };
+}
+
+/** Null when the commit has no such file. */
+async function findCommitted(repository: string, dir: string | null, commit: string): Promise<AppsYamlRead | null> {
+  const listing = await git(repository, ["ls-tree", "-l", "-z", "--full-tree", commit, "--", ...APPS_YAML_CANDIDATES]);
   // "100644 blob <object id>     123\t<path>"
   const entries = new Map(
     Array.from(records(listing), (record) => {
@@ -79,21 +110,12 @@ async function readCommitted(repository: string, dir: string | null): Promise<Ap
     }),
   );
   const candidate = APPS_YAML_CANDIDATES.find((name) => entries.has(name));
-  const own = await readRepoAppsYaml(repository, null);
-  if (candidate === undefined) {
-    const missing = failure("missing", null, "No committed apps.yml found in this repository.");
-    if (own.path === null) return missing;
-    const message = `${appsYamlPath(dir, own.path)} is not committed yet, so it does not count. Commit it to use it.`;
-    return { ...missing, message, uncommitted: message };
-  }
+  if (candidate === undefined) return null;
   const path = appsYamlPath(dir, candidate);
   const [mode = "", , blob = "", size] = entries.get(candidate)!;
   if (!["100644", "100755"].includes(mode)) return failure("symlink", path, `${path} is not a regular committed file.`);
   if (Number(size) > MAX_APPS_YAML_BYTES) return tooLarge(path);
-  const committed = parseAppsYamlDocument(path, await git(repository, ["cat-file", "blob", blob]));
-  if (own.source === undefined || sameYamlDocument(own.source, committed.source ?? null)) return committed;
-  const uncommitted = `${appsYamlPath(dir, own.path!)} has changes that are not committed yet, so they do not count. Commit them to use them.`;
-  return { ...committed, uncommitted };
+  return parseAppsYamlDocument(path, await git(repository, ["cat-file", "blob", blob]));
 }
 
 function tooLarge(path: string): AppsYamlFailure {

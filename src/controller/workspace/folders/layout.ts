@@ -95,6 +95,12 @@ export function checkpointRepoDirs({ head, repos }: Pick<Checkpoint, "head" | "r
   );
 }
 
+/** The commits that a copy was made from, by the folders of its repositories; null for the root. */
+export function checkpointCommits({ head, repos }: Pick<Checkpoint, "head" | "repos">): [string | null, string][] {
+  const heads: [string | null, string][] = repos.map(({ dir, head }) => [dir, head]);
+  return head === PLAIN_FOLDER ? heads : [[null, head], ...heads];
+}
+
 function repoDirs(isRootGit: boolean, dirs: string[]): string[] | null {
   if (dirs.length === 0) return null;
   return isRootGit ? [".", ...dirs] : dirs;

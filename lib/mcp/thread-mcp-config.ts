@@ -4,6 +4,7 @@ import type { McpServerEntry } from "#lib/agent-engines/run-payload.ts";
 import type { RunMode } from "#shared/product/conversation.ts";
 import {
   ASIDE_WITHHELD_TOOLS,
+  LOCAL_APP_TOOLS,
   LOCAL_CONTEXTUAL_ASK_TOOLS,
   LOCAL_FORUM_SPECIALIST_TOOLS,
   LOCAL_FORUM_TOOLS,
@@ -12,8 +13,10 @@ import {
   LOCAL_SKILL_TOOLS,
   LOCAL_TARN_TOOLS,
   LOCAL_THREAD_TOOLS,
-  localAppTools,
+  type ThreadToolName,
 } from "./thread-tools.ts";
+import { THREAD_TOOLS } from "./tools/table.ts";
+import { mayChange } from "./tools/tool.ts";
 
 /** The MCP servers of a run: how to start each, and how they are named to the agent. */
 export type McpConfig = { api: { servers: Record<string, McpServerEntry>; names: string[] } };
@@ -42,6 +45,8 @@ export type ThreadMcpRun = {
   github?: boolean;
   /** The thread has a standing goal. */
   goal?: boolean;
+  /** The person asked for the revision of a page. */
+  revisesPage?: boolean;
 };
 
 /** The server that gives a run its thread's tools: only those that belong to its role. */
@@ -86,21 +91,22 @@ export function mergeMcpConfigs(first: McpConfig | undefined, second: McpConfig 
   };
 }
 
-/** The names of the thread's tools that belong to a run. */
-export function threadToolsOf({ mode, sandbox, aside, served, ...run }: ThreadMcpRun): string[] {
+/** The names of the thread's tools that belong to a run: those of its role that change no more than its mode lets it. */
+export function threadToolsOf({ mode, sandbox = true, aside, served, ...run }: ThreadMcpRun): string[] {
   const isSpecialist = run.forum === "specialist";
   const forumTools = isSpecialist ? LOCAL_FORUM_SPECIALIST_TOOLS : LOCAL_FORUM_TOOLS;
   // The thread of a bot's turn is hidden: nobody would ever see or end what it does later.
   const isOfThread = !aside && !run.coordinator && !isSpecialist;
-  const allowed: string[] = [
+  const ofRole: ThreadToolName[] = [
     ...(run.coordinator ? LOCAL_TARN_TOOLS : []),
     ...LOCAL_THREAD_TOOLS.filter((tool) => isOfThread || !ASIDE_WITHHELD_TOOLS.includes(tool)),
     ...(run.goal ? LOCAL_GOAL_TOOLS : []),
     ...(aside === CONTEXTUAL_ASK ? LOCAL_CONTEXTUAL_ASK_TOOLS : []),
-    ...localAppTools(mode, sandbox),
+    ...(sandbox ? LOCAL_APP_TOOLS : []),
     ...(run.skillTools ? LOCAL_SKILL_TOOLS : []),
     ...(run.forum && !aside ? forumTools : []),
     ...(run.github ? LOCAL_GITHUB_TOOLS : []),
   ];
-  return allowed.filter((tool) => served.includes(tool));
+  const changing = { mode, revisesPage: run.revisesPage ?? false };
+  return ofRole.filter((tool) => served.includes(tool) && mayChange(changing, THREAD_TOOLS[tool].changes));
 }

@@ -1,5 +1,3 @@
-import type { RunMode } from "#shared/product/conversation.ts";
-
 /** The tools of a turn in which the application's own agent leads other threads. */
 export const LOCAL_TARN_TOOLS = [
   "tarn_overview",
@@ -64,8 +62,8 @@ export const LOCAL_GITHUB_TOOLS = [
   "github_resolve_review_thread",
 ] as const;
 
-const INSPECTING_APP_TOOLS = ["sandbox_inspect", "environment_config_get"] as const;
-const IMPLEMENTING_APP_TOOLS = [
+/** What a run can do with its sandbox, its environment and the delivery of its work. */
+export const LOCAL_APP_TOOLS = [
   "sandbox_inspect",
   "sandbox_control_app",
   "sandbox_secret_promote",
@@ -81,18 +79,12 @@ const IMPLEMENTING_APP_TOOLS = [
   ...LOCAL_DELIVERY_TOOLS,
 ] as const;
 
-/** What a run can do with its sandbox, its environment and the delivery of its work. */
-export function localAppTools(mode: RunMode, sandbox = true): readonly string[] {
-  if (!sandbox) return [];
-  return mode === "implementing" ? IMPLEMENTING_APP_TOOLS : INSPECTING_APP_TOOLS;
-}
-
 export type ThreadToolName = (
   | typeof LOCAL_TARN_TOOLS
   | typeof LOCAL_THREAD_TOOLS
   | typeof LOCAL_GOAL_TOOLS
   | typeof LOCAL_CONTEXTUAL_ASK_TOOLS
-  | typeof IMPLEMENTING_APP_TOOLS
+  | typeof LOCAL_APP_TOOLS
   | typeof LOCAL_SKILL_TOOLS
   | typeof LOCAL_FORUM_SPECIALIST_TOOLS
   | typeof LOCAL_FORUM_TOOLS

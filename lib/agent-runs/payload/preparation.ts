@@ -28,6 +28,8 @@ export type ThreadMcp = {
   promptOrigin?: PromptOrigin | undefined;
   latestHumanPrompt?: { runId: string; prompt: string } | undefined;
   goal?: PromptGoal | undefined;
+  /** The person asked for the revision of a page. */
+  revisesPage?: boolean;
 };
 
 /** The API key of an API model; it is held for the payload only. */

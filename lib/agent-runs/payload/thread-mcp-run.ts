@@ -25,6 +25,7 @@ export function threadMcpRun(input: PreparationInput, family: EngineFamily, mode
     skillTools: family !== "api" && skills.length > 0,
     github: threadMcp.github ?? false,
     goal: threadMcp.goal !== undefined,
+    revisesPage: threadMcp.revisesPage ?? false,
     coordinator,
     forum: coordinator ? undefined : specialist ? "specialist" : "notes",
     aside: coordinator || specialist ? undefined : botSlug,

@@ -56,8 +56,8 @@ export function threadServer(
       let answer = await work();
       const question = questionSchema.safeParse(answer["question"]).data;
       if (question && askPerson) {
-        await askPerson(question, call, signal);
-        answer = await work();
+        const answered = await askPerson(question, call, signal);
+        answer = { ...(await work()), answered };
       }
       const { question: _, ...told } = answer;
       return toResult(tool, question ? told : answer);
@@ -65,8 +65,9 @@ export function threadServer(
   };
 }
 
-function listed([name, { description, input, reads }]: [string, ThreadTool]): ServedTool {
-  return { name, description, inputSchema: inputSchemaOf({ input }), annotations: { readOnlyHint: reads === true } };
+function listed([name, { description, input, changes }]: [string, ThreadTool]): ServedTool {
+  const annotations = { readOnlyHint: changes === "nothing" };
+  return { name, description, inputSchema: inputSchemaOf({ input }), annotations };
 }
 
 /** An agent reads a record as JSON, a document as it is, and sees pictures. */

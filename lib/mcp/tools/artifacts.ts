@@ -84,6 +84,7 @@ export const artifactTools = {
     description: "Makes an artifact of the files that you give here.",
     input: createWebArtifactBodySchema,
     route: "POST /api/thread-mcp/create-web-artifact",
+    changes: "records",
     waits: true,
   },
   publish_web_artifact: {
@@ -91,6 +92,7 @@ export const artifactTools = {
       'Publishes a folder of your workspace as an artifact or, with `slug`, as the next revision of one. Load the guide "artifacts" first.',
     input: publishWebArtifactBodySchema,
     route: "POST /api/thread-mcp/publish-web-artifact",
+    changes: "records",
     waits: true,
   },
   get_web_artifact: {
@@ -98,7 +100,7 @@ export const artifactTools = {
       "Reads an artifact of any thread: its revisions, what the person said of it and, when asked, its files.",
     input: getWebArtifactBodySchema,
     route: "POST /api/thread-mcp/get-web-artifact",
-    reads: true,
+    changes: "nothing",
     call: showPictures,
   },
 } satisfies Record<string, ThreadTool>;

@@ -66,7 +66,7 @@ export const coordinationTools = Object.fromEntries(
       description: descriptions[tool as TarnToolName],
       input,
       route: "POST /api/thread-mcp/local-tarn",
-      ...(READING.includes(tool) && { reads: true }),
+      changes: READING.includes(tool) ? "nothing" : "role",
       call: (args, ask) => ask({ tool, args }),
     },
   ]),

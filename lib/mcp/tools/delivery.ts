@@ -25,18 +25,21 @@ export const deliveryTools = {
       "Commits every change of your workspace on the thread's branch. When a commit hook stops it, the answer holds what the hook said: mend that and commit again.",
     input: commitBody,
     route: "POST /api/thread-mcp/commit",
+    changes: "outside",
     waits: true,
   },
   thread_push_branch: {
     description: "Pushes the thread's branch. Commit first.",
     input: pushBody,
     route: "POST /api/thread-mcp/push-branch",
+    changes: "outside",
     waits: true,
   },
   thread_open_pr: {
     description: "Pushes the thread's branch and opens a pull request for it, or finds the one that is open.",
     input: openPrBody,
     route: "POST /api/thread-mcp/open-pr",
+    changes: "outside",
     waits: true,
   },
 } satisfies Record<string, ThreadTool>;

@@ -26,29 +26,33 @@ export const environmentTools = {
       repo: repo.optional().describe("The repository's folder in the project, or \".\" for the project's own."),
     }),
     route: "GET /api/thread-mcp/environment-config",
-    reads: true,
+    changes: "nothing",
   },
   environment_config_save: {
     description:
       "Saves a complete `tarn.apps.yml` for this thread alone. The answer says how to apply it. No file is written into the workspace.",
     input: environmentConfigSaveBody,
     route: "POST /api/thread-mcp/environment-config-save",
+    changes: "outside",
   },
   environment_config_promote: {
     description:
       "Makes this thread's environment the default of the whole project, once it has been seen to work. The window shows the person what changes and asks whether they agree, so you need not ask before.",
     input: environmentConfigPromoteBody,
     route: "POST /api/thread-mcp/environment-config-promote",
+    changes: "outside",
   },
   environment_config_discard: {
     description: "Takes this thread's own environment back, so that it has the project's again.",
     input: environmentConfigDiscardBody,
     route: "POST /api/thread-mcp/environment-config-discard",
+    changes: "outside",
   },
   sandbox_secret_promote: {
     description:
       "Gives a secret that was saved for this thread to every new thread of the project. You never see its value. The window asks the person whether they agree, so you need not ask before.",
     input: sandboxSecretPromoteBody,
     route: "POST /api/thread-mcp/sandbox-secret-promote",
+    changes: "outside",
   },
 } satisfies Record<string, ThreadTool>;

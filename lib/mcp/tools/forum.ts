@@ -23,13 +23,14 @@ const readTopic: ThreadTool = {
   description: "Reads a topic of the project's forum with its posts. Long posts are cut; name one to read it in full.",
   input: forumReadTopicToolBody,
   route: "POST /api/thread-mcp/forum-read-topic",
-  reads: true,
+  changes: "nothing",
 };
 const attachFile: ThreadTool = {
   description:
     "Stores a file of your workspace for the forum, up to 50 MB, and gives the Markdown that shows it. Put that into your post as it is.",
   input: forumAttachWorkspaceFileToolBody,
   route: "POST /api/thread-mcp/forum-attach-workspace-file",
+  changes: "records",
 };
 
 export const forumTools = {
@@ -38,11 +39,13 @@ export const forumTools = {
       "Opens a topic in the project's forum, for something that outlives this thread: a proposal, a question to the person or a specialist, or a finding that others need. Keep one subject to a topic.",
     input: forumCreateTopicToolBody,
     route: "POST /api/thread-mcp/forum-create-topic",
+    changes: "records",
   },
   forum_reply: {
     description: "Posts your reply to the topic that you were called to. A turn posts one reply, so write all of it.",
     input: forumReplyToolBody,
     route: "POST /api/thread-mcp/forum-reply",
+    changes: "role",
   },
   forum_read_topic: readTopic,
   forum_attach_file: attachFile,

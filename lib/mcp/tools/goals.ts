@@ -25,24 +25,27 @@ export const goalTools = {
     description: "Gives the thread's standing goal, its criteria with their numbers and ids, and how far each is.",
     input: z.object({}),
     route: "GET /api/thread-mcp/get-goal",
-    reads: true,
+    changes: "nothing",
   },
   report_goal_progress: {
     description:
       "Marks criteria of the standing goal as done, or takes such a mark back. Name each criterion by its number or its exact id, not by both. This is your word and no proof: a check of its own follows once all are marked.",
     input: reportProgressBody,
     route: "POST /api/thread-mcp/report-goal-progress",
+    changes: "records",
   },
   set_goal_criteria: {
     description:
       "Replaces the criteria of the standing goal with those that the person approved. Each is one outcome that evidence can prove. Everything reported and proven so far starts over.",
     input: setCriteriaBody,
     route: "POST /api/thread-mcp/set-goal-criteria",
+    changes: "records",
   },
   summarize_goal: {
     description:
       "Gives the standing goal a short objective in place of a long request, a file name or a reference. Keep the person's scope and limits.",
     input: summarizeGoalBody,
     route: "POST /api/thread-mcp/summarize-goal",
+    changes: "records",
   },
 } satisfies Record<string, ThreadTool>;

@@ -9,14 +9,14 @@ export const guidanceTools = {
       "Gives the guide on a topic. Beside those that your instructions name there are `browser` (before you test in a browser), `desktop` (for programs that open windows in the sandbox) and `environment-setup` (before you write or repair a project's environment). Use a guide again while it is in your context.",
     input: loadGuidanceBody,
     route: "POST /api/thread-mcp/load-guidance",
-    reads: true,
+    changes: "nothing",
     document: "body",
   },
   wireframe_vocabulary: {
     description: "Gives the vocabulary in which wireframes are written, and the form in which a reply shows them.",
     input: z.object({}),
     route: "POST /api/thread-mcp/wireframe-vocabulary",
-    reads: true,
+    changes: "nothing",
     document: "vocabulary",
   },
 } satisfies Record<string, ThreadTool>;

@@ -22,13 +22,13 @@ export const historyTools = {
       "Searches everything that was said and done in earlier turns of this thread, complete tool results and attached texts included. It also gives the person's latest prompts. Read a match in full with `history_read`.",
     input: historySearchInput,
     route: "POST /api/thread-mcp/history-search",
-    reads: true,
+    changes: "nothing",
   },
   history_read: {
     description:
       "Reads one entry of this thread's history, named by the `runId` and `entryKey` of a search result or of a note about a shortened result. Go on with `nextOffset`, then with `nextEntryKey`, until both are null.",
     input: historyReadInput,
     route: "POST /api/thread-mcp/history-read",
-    reads: true,
+    changes: "nothing",
   },
 } satisfies Record<string, ThreadTool>;

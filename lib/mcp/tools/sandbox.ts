@@ -63,7 +63,7 @@ export const sandboxTools = {
       "Shows this thread's sandbox: whether it runs, each app, service and set-up with its state and latest log, and what stands in the way. With `wait_seconds` it answers once nothing is starting any more.",
     input: sandboxInspectBodySchema.extend({ wait_seconds: z.int().min(0).max(LONGEST_WAIT_S).optional() }),
     route: "POST /api/thread-mcp/sandbox-inspect",
-    reads: true,
+    changes: "nothing",
     waits: true,
     async call({ wait_seconds: seconds = 0, ...args }, ask, signal) {
       const late = timeLimit(Number(seconds) * 1_000);
@@ -105,7 +105,7 @@ export const sandboxTools = {
 
 function control(command: Command, input: z.ZodObject, description: string): ThreadTool {
   const route = "POST /api/thread-mcp/sandbox-control";
-  return { description, input, route, waits: true, call: (args, ask) => ask({ ...args, command }) };
+  return { description, input, route, changes: "outside", waits: true, call: (args, ask) => ask({ ...args, command }) };
 }
 
 function isStarting({ operation, sandbox }: Fields): boolean {

@@ -34,12 +34,13 @@ export const threadTools = {
       "Tells this thread's id, its title and who gave it, how the thread's workspace stands, and the branch with its commits.",
     input: z.object({}),
     route: "GET /api/thread-mcp/info",
-    reads: true,
+    changes: "nothing",
   },
   save_thread_recap: {
     description: `Saves the thread's recap: what somebody reads who comes back after days. Write the whole recap anew, in at most ${MAX_RECAP} characters. It takes the place of what this turn saved before.`,
     input: recapBody,
     route: "POST /api/thread-mcp/save-thread-recap",
+    changes: "records",
     async call({ text }, ask) {
       // The number lets the later of two saves win, whichever arrives first.
       const { revision } = await ask({ reserve: true });
@@ -51,13 +52,14 @@ export const threadTools = {
       "Gives the thread a better title: short, and about its purpose as a whole. A title that the person gave stays, and the answer then says so; do not try again.",
     input: setTitleBody,
     route: "POST /api/thread-mcp/set-thread-title",
+    changes: "records",
   },
   view_attachment: {
     description:
       "Shows you images that the person attached in this thread. Use it when a message names an image that you cannot see.",
     input: viewAttachmentBody,
     route: "POST /api/thread-mcp/view-attachment",
-    reads: true,
+    changes: "nothing",
   },
 } satisfies Record<string, ThreadTool>;
 
@@ -67,5 +69,6 @@ export const contextualAskTools = {
       "Hands guidance from this side conversation to the agent that works in the main thread. Use it only when the person wants the work itself to change, and write everything that the other agent needs: it does not see this conversation.",
     input: sendToMainThreadBody,
     route: "POST /api/thread-mcp/send-to-main-thread",
+    changes: "role",
   },
 } satisfies Record<string, ThreadTool>;

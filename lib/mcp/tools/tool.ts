@@ -7,13 +7,37 @@ export type Fields = Record<string, unknown>;
 /** Sends the fields to the tool's route, in the query when that is a GET, and gives the answer. */
 export type AskThread = (fields: Fields) => Promise<Fields>;
 
+/** What a call of a tool can change. By it the run's mode decides who may have the tool. */
+export type ToolChange =
+  /** Nothing, so that calls may run side by side. */
+  | "nothing"
+  /** What Tarnwick keeps, and the person can take back. */
+  | "records"
+  /** What the turns of one role are for. Its route lets no other run in. */
+  | "role"
+  /** What others see, or what the thread's work runs in. */
+  | "outside"
+  /** The person's money. */
+  | "purchase";
+
+type ChangingRun = {
+  /** Null for a run that an earlier version accepted. */
+  mode: string | null;
+  /** The person asked for the revision of a page. It runs as a plan, and may buy a voice and music for the page. */
+  revisesPage: boolean;
+};
+
+export function mayChange({ mode, revisesPage }: ChangingRun, change: ToolChange): boolean {
+  if (change !== "outside" && change !== "purchase") return true;
+  return mode === null || mode === "implementing" || (change === "purchase" && revisesPage);
+}
+
 /** A tool that agents use on their thread. The controller does the work, and checks what the agent sends. */
 export type ThreadTool = {
   description: string;
   input: z.ZodObject;
   route: ThreadToolRoute;
-  /** It changes nothing, so that calls may run side by side. */
-  reads?: true;
+  changes: ToolChange;
   /** It answers when the work behind it is done, however long that takes. */
   waits?: true;
   /** For a tool that tells its route more than its arguments, or asks more than once. */

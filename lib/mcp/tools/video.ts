@@ -31,25 +31,28 @@ export const videoTools = {
       "Gives the guide to making a video, the addresses of this thread's running apps, and its screenshots and recordings as files. Call it first for every request for a video.",
     input: z.object({}),
     route: "POST /api/thread-mcp/video-kit",
-    reads: true,
+    changes: "nothing",
   },
   video_narrate: {
     description:
       "Speaks the script of a video, scene by scene, and stores the recordings with their times in your workspace. It costs the person money.",
     input: videoNarrateBody,
     route: "POST /api/thread-mcp/video-narrate",
+    changes: "purchase",
     waits: true,
   },
   video_music: {
     description: "Composes background music for a video. It costs the person money.",
     input: videoMusicBody,
     route: "POST /api/thread-mcp/video-music",
+    changes: "purchase",
     waits: true,
   },
   video_song: {
     description: "Composes a song with words for a video. It costs the person money.",
     input: videoSongBody,
     route: "POST /api/thread-mcp/video-song",
+    changes: "purchase",
     waits: true,
   },
 } satisfies Record<string, ThreadTool>;

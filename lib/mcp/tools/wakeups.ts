@@ -63,10 +63,12 @@ export const wakeupTools = {
       "Starts a new turn of this thread after a delay of a minute to a day. End your turn after it instead of waiting or polling. It is for what happens elsewhere, such as checks, a deployment or a person: your own commands end with your turn, and your apps soon sleep.",
     input: threadWakeupBody,
     route: "POST /api/thread-mcp/thread-wakeup",
+    changes: "records",
   },
   thread_schedule: {
     description: `Runs this thread later, once or again and again. Only for what the person asked to have repeated or done later. The times that the person names are in ${timeZone}. It also lists and cancels what is set.`,
     input: threadScheduleBody,
     route: "POST /api/thread-mcp/thread-schedule",
+    changes: "records",
   },
 } satisfies Record<string, ThreadTool>;

@@ -66,35 +66,38 @@ export const wikiTools = {
     description: "Lists the wikis of this computer. You can use the one that all projects share, and your project's.",
     input: z.object({}),
     route: "POST /api/thread-mcp/wiki-spaces",
-    reads: true,
+    changes: "nothing",
   },
   wiki_search: {
     description: "Finds wiki pages by words, place or tags, the latest changed first.",
     input: wikiSearchBody,
     route: "POST /api/thread-mcp/wiki-search",
-    reads: true,
+    changes: "nothing",
   },
   wiki_read_page: {
     description:
       "Reads a wiki page with line numbers, its place among other pages, and its links. Read a page before you change it. When `lineRange` ends before the last line, read on with `startLine`. `leftOut` counts what did not fit: look for it with `wiki_search`.",
     input: wikiReadBody,
     route: "POST /api/thread-mcp/wiki-read",
-    reads: true,
+    changes: "nothing",
   },
   wiki_update_page: {
     description:
       "Creates a wiki page from complete Markdown, or changes one by a patch or its whole new text. When the page has changed since you read it, nothing is saved, and the answer holds the present text to merge with.",
     input: wikiProposeBody,
     route: "POST /api/thread-mcp/wiki-propose",
+    changes: "records",
   },
   wiki_move_page: {
     description: "Moves a wiki page, with the pages below it, to another path.",
     input: wikiMoveBody,
     route: "POST /api/thread-mcp/wiki-move",
+    changes: "records",
   },
   wiki_archive_page: {
     description: "Takes a wiki page, with the pages below it, out of the wiki. Its history stays.",
     input: wikiArchiveBody,
     route: "POST /api/thread-mcp/wiki-archive",
+    changes: "records",
   },
 } satisfies Record<string, ThreadTool>;

@@ -43,7 +43,8 @@ export class Consent {
       return answer ?? answered?.(run, token) ?? [];
     });
     const last = answers.at(-1);
-    if (last === yes) return null;
+    // What the person wrote besides stands below their choice.
+    if (last?.split("\n")[0] === yes) return null;
     if (last !== undefined)
       return { note: `Nothing was changed. The answer to the question was: “${last}” Do not ask for it again.` };
     return {

@@ -3,7 +3,7 @@ import { commitBody, openPrBody, pushBody } from "#lib/mcp/tools/delivery.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
 import type { LocalDelivery } from "../delivery/local-delivery.ts";
 import type { Caller } from "./host/callers.ts";
-import { assertImplementing } from "./host/callers.ts";
+import { assertRunning } from "./host/callers.ts";
 import { HttpError, parseBody } from "./host/http-error.ts";
 import type { Route } from "./host/routes.ts";
 import { toolRoute } from "./host/routes.ts";
@@ -84,7 +84,7 @@ export function deliveryRoutes(delivery: AgentDelivery): Route[] {
 
 function deliveryRoute(key: string, answer: (caller: Caller, body: unknown) => Promise<object>): Route {
   return toolRoute(key, async (caller, body) => {
-    assertImplementing(caller, "Only an active run may commit, push or open a pull request for its thread.");
+    assertRunning(caller, "Only an active run may commit, push or open a pull request for its thread.");
     try {
       return await answer(caller, body);
     } catch (error) {

@@ -126,6 +126,22 @@ test("a thread opens no more than 20 topics within a day, and a specialist none"
   ]);
 });
 
+test("a run that only answers opens topics, but has no specialist work", async () => {
+  const { call, controller, posted, run } = await sharedForum();
+  const setMode = (mode: string) =>
+    controller.database.sqlite.prepare("UPDATE runs SET mode = ? WHERE id = ?").run(mode, run.id);
+  const open = (body: string) => call("forum-create-topic", { title: "Wool", body });
+  setMode("asking");
+  expect(await open("Ask `@researcher` about wool.")).toMatchObject({ status: "created" });
+  posted.mockClear();
+  for (const body of ["@researcher, wool or felt?", "@rese\0archer, wool or felt?"])
+    expect(await open(body)).toEqual([403, expect.stringContaining("may call no specialist")]);
+  expect(posted).not.toHaveBeenCalled();
+  setMode("implementing");
+  expect(await open("@researcher, wool or felt?")).toMatchObject({ status: "created" });
+  expect(posted).toHaveBeenCalledExactlyOnceWith(expect.any(String), { pending: [expect.any(String)], notice: null });
+});
+
 test("a file of the workspace goes to the forum by each of its names, and nothing from outside", async () => {
   const folder = await temporaryFolder();
   const { call, controller, run } = await sharedForum({ folder });

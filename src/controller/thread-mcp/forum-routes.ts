@@ -1,5 +1,6 @@
 import { basename } from "node:path";
 import { forumMediaTypeForFilename } from "#lib/forum/prepare-upload.ts";
+import { mentionHandlesForPost } from "#lib/forum-agents/governor.ts";
 import {
   forumAttachWorkspaceFileToolBody,
   forumCreateTopicToolBody,
@@ -15,6 +16,7 @@ import { Refusal } from "#shared/refusal.ts";
 import type { Workplace } from "../artifacts/artifact-tools.ts";
 import { readBounded, safePath } from "../base/paths.ts";
 import type { Controller } from "../facade/controller.ts";
+import { storedText } from "../storage/forum/forum.ts";
 import { ForumNotFound } from "../storage/forum/refusals.ts";
 import { recordedPlace } from "../workspace/folders/places.ts";
 import { openInside } from "../workspace/git/file-content.ts";
@@ -67,8 +69,14 @@ export function forumRoutes({ controller, changed }: ForumRoutesOptions): Route[
           429,
           `This thread has opened ${MOST_TOPICS_A_DAY} topics within 24 hours. Tell the person what is left in your answer.`,
         );
+      const topic = parseBody(forumCreateTopicToolBody, body);
+      if (callsSpecialist(topic.body) && !caller.may("outside"))
+        throw new HttpError(
+          403,
+          "This run was started to answer or to plan, and may call no specialist. Leave the @ out, and tell the person whom they could ask.",
+        );
       const { summons, topicId, postId } = forum.createTopic({
-        ...parseBody(forumCreateTopicToolBody, body),
+        ...topic,
         projectId: projectOf(caller),
         author: { botSlug: POSTER },
         sourceThreadId: threadId,
@@ -114,6 +122,10 @@ export function forumRoutes({ controller, changed }: ForumRoutesOptions): Route[
       });
     }),
   ];
+}
+
+function callsSpecialist(body: string): boolean {
+  return mentionHandlesForPost(storedText(body), []).some(({ handle }) => isForumAgentSlug(handle));
 }
 
 /** What the forum declines stands in a sentence, with which an agent can mend its call. */

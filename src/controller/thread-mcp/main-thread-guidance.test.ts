@@ -20,7 +20,7 @@ async function sideConversation(mode = "asking") {
   const source = runs.transition(aside.id, "running");
   const send = async (message: string, from = source.id) => {
     const run = runs.get(from);
-    const callers = { identify: (): Caller => ({ run, threadId }) };
+    const callers = { identify: (): Caller => ({ run, threadId, may: () => true }) };
     const request = { header: () => "Bearer x", query: new URLSearchParams(), json: async () => ({ message }) };
     const { answer } = mainThreadGuidanceRoute(controller);
     return (await answer(request as never, callers as never)) as { runId: string; status: string };

@@ -23,7 +23,7 @@ test("an agent reaches the listed tools of a connected server, and no others", a
         return { content: [{ type: "text", text: `Size ${size} is in stock.` }] };
       },
     }),
-    new Callers({ tokens, runs }),
+    new Callers({ tokens, runs, revisesPage: () => false }),
   );
   const host = await ThreadMcpHost.start((request) => routes.answer(request), { log: () => {} });
   onTestFinished(() => host.close());

@@ -1,9 +1,16 @@
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { createServer } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
-import { localAppTools } from "#lib/mcp/thread-tools.ts";
+import type { ThreadMcpRun } from "#lib/mcp/thread-mcp-config.ts";
+import { threadToolsOf } from "#lib/mcp/thread-mcp-config.ts";
+import { LOCAL_APP_TOOLS } from "#lib/mcp/thread-tools.ts";
 import { THREAD_TOOLS } from "#lib/mcp/tools/table.ts";
+import { ArtifactResponse } from "#lib/web-artifacts/feedback-response.ts";
+import type { RunMode } from "#shared/product/conversation.ts";
+import { publishedArtifact } from "#test/published-artifact.ts";
 import { servedThread } from "#test/served-thread.ts";
+import type { Run } from "../storage/runs/run.ts";
 
 test("only a run itself gets an answer, and only about its own thread", async () => {
   const { controller, service, run, startRun, token, send, call } = await servedThread();
@@ -29,19 +36,50 @@ test("only a run itself gets an answer, and only about its own thread", async ()
   expect(await asked({ authorization })).toEqual([401, "invalid bearer token"]);
 });
 
-test("a run in another mode than implementing gets nothing changed by the routes of tools that it is not offered", async () => {
-  const { controller, run, send } = await servedThread({ delivery: {} as never, sandbox: {} as never });
-  const offered = localAppTools("asking");
-  const withheld = localAppTools("implementing").filter((tool) => !offered.includes(tool));
-  expect(withheld).toContain("thread_push_branch");
-  for (const mode of ["asking", "planning"]) {
-    controller.database.sqlite.prepare("UPDATE runs SET mode = ? WHERE id = ?").run(mode, run.id);
-    for (const tool of withheld) {
-      const [method = "", path = ""] = THREAD_TOOLS[tool as keyof typeof THREAD_TOOLS].route.split(" ");
-      const answer = await send(path, { method, body: "{}" });
-      expect([tool, answer]).toEqual([tool, [403, expect.stringContaining("started to answer or to plan")]]);
+test("only a run that may change things acts outside or spends money, by its tools as by their routes", async () => {
+  const given = { delivery: {}, github: {}, sandbox: {}, video: {} } as never;
+  const { controller, run, agentOf, service } = await servedThread(given);
+  const { artifactFeedback, database, runs } = controller;
+  const heldFrom = async ({ id }: Pick<Run, "id">, mode: RunMode) => {
+    const held: string[] = [];
+    const { send } = await agentOf(runs.get(id));
+    for (const [tool, { route }] of Object.entries(THREAD_TOOLS)) {
+      const [method = "", path = ""] = route.split(" ");
+      const answer = await send(path, { method, ...(method === "POST" && { body: "{}" }) });
+      if (String(answer).includes("started to answer or to plan")) held.push(tool);
     }
-  }
+    const { revisesPage = false, tools: served } = (await service.grant(id))!;
+    const offered = threadToolsOf({
+      mode,
+      served,
+      revisesPage,
+      github: true,
+      forum: "notes",
+    } as unknown as ThreadMcpRun);
+    expect(offered).toEqual(expect.arrayContaining(["wiki_update_page", "forum_create_topic"]));
+    expect(held.filter((tool) => offered.includes(tool))).toEqual([]);
+    return held;
+  };
+  const purchases = ["video_narrate", "video_music", "video_song"];
+  const acts = [
+    ...LOCAL_APP_TOOLS.filter((name) => !["sandbox_inspect", "environment_config_get"].includes(name)),
+    "github_reply_review",
+    "github_resolve_review_thread",
+  ];
+  const setMode = database.sqlite.prepare("UPDATE runs SET mode = ? WHERE id = ?");
+  setMode.run("implementing", run.id);
+  expect(await heldFrom(run, "implementing")).toEqual([]);
+  setMode.run("asking", run.id);
+  expect(new Set(await heldFrom(run, "asking"))).toEqual(new Set([...purchases, ...acts]));
+
+  // A page's revision plans, and may buy a voice for it.
+  const { revision: revisionId, slug } = await publishedArtifact(controller);
+  const response = ArtifactResponse.parse({ note: "Say it aloud." });
+  const request = { submissionId: randomUUID(), revisionId, intent: "revise", response } as const;
+  const { runId } = artifactFeedback.submit(slug, request, { id: "me", name: "Ann" });
+  const revising = runs.transition(runId!, "running");
+  expect(revising.mode).toBe("planning");
+  expect(new Set(await heldFrom(revising, "planning"))).toEqual(new Set(acts));
 });
 
 test("a run that works for days reaches its thread to the end", async () => {

@@ -48,6 +48,7 @@ export type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "images" | "log"
     Pick<
       Controller,
       | "afterForumPost"
+      | "artifactFeedback"
       | "artifacts"
       | "attachments"
       | "database"
@@ -115,6 +116,7 @@ export class ThreadMcpService {
     const { wakeupsChanged, workerControls } = options;
     const { attachments, database, goals, runMedia, runs } = controller;
     const pullRequests = (threadId: string) => controller.delivery.allPullRequests(threadId);
+    const revisesPage = (runId: string) => controller.artifactFeedback.askedFor(runId);
     this.#options = options;
     this.#tokens = new ThreadMcpTokens(database);
     this.#sandboxTools = sandbox
@@ -147,7 +149,7 @@ export class ThreadMcpService {
       ...(wakeupsChanged ? wakeupRoutes({ wakeups: controller.wakeups, changed, wakeupsChanged }) : []),
       ...(this.#sandboxTools?.routes ?? []),
     ];
-    this.#routes = new ThreadMcpRoutes(routes, new Callers({ tokens: this.#tokens, runs }));
+    this.#routes = new ThreadMcpRoutes(routes, new Callers({ tokens: this.#tokens, runs, revisesPage }));
   }
 
   /** The tools that runs can be offered. */
@@ -185,6 +187,7 @@ export class ThreadMcpService {
       promptOrigin,
       latestHumanPrompt: this.#latestHumanPrompt(run),
       goal: controller.goals.live(threadId) ?? undefined,
+      revisesPage: controller.artifactFeedback.askedFor(runId),
     };
   }
 

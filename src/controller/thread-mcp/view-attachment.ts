@@ -33,7 +33,7 @@ function notHere(url: string): AttachmentAnswer {
 /** Gives the images of the run's own prompt, or the newest of that name in the thread. */
 export async function viewAttachment(
   attachments: RunAttachments,
-  { run, threadId }: Caller,
+  { run, threadId }: Pick<Caller, "run" | "threadId">,
   filename?: string,
 ): Promise<AttachmentAnswer> {
   const current = attachments.summaries([run.id]).get(run.id) ?? [];

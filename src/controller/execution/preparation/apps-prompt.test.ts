@@ -1,8 +1,11 @@
 import { expect, test } from "vitest";
 import { GUIDES } from "#lib/agent-runs/guidance/registry.ts";
-import { localAppTools } from "#lib/mcp/thread-tools.ts";
+import { LOCAL_APP_TOOLS } from "#lib/mcp/thread-tools.ts";
 import type { AppsReport } from "#sandbox/sandboxes/run-hooks.ts";
 import { localAppsPrompt } from "./apps-prompt.ts";
+
+/** What remains of them for a run that may change nothing. */
+const READING = ["sandbox_inspect", "environment_config_get"];
 
 type App = AppsReport["apps"][number];
 const app = (name: string, given: Partial<App> = {}): App => ({
@@ -81,7 +84,7 @@ Tarnwick tells how the project's apps and services stand as this prompt begins:
 });
 
 test("what is told before all that was said stays the same when apps start, crash or get an address", () => {
-  const tools = localAppTools("implementing");
+  const tools = LOCAL_APP_TOOLS;
   const stopped = { status: "stopped", containerUrl: null, hostUrl: null } as const;
   const sleeping: AppsReport = {
     ...report,
@@ -96,20 +99,20 @@ test("what is told before all that was said stays the same when apps start, cras
 
 test("a run that may not change the environment learns what is wrong with it", () => {
   const config = { state: "invalid", message: "tarn.apps.yml: apps must be a mapping" } as const;
-  expect(localAppsPrompt(null, localAppTools("asking"), config).instructions.split("\n")).toEqual([
+  expect(localAppsPrompt(null, READING, config).instructions.split("\n")).toEqual([
     "Project apps (Tarn Local):",
     "- The project's apps file cannot be used, so no apps or services run and there is no preview URL: tarn.apps.yml: apps must be a mapping. Code, builds and unit tests still work.",
     "- `environment_config_get` shows the environment's configuration and what is wrong with it. Changing it needs an implementing run.",
   ]);
   const nothing = { instructions: "", state: "" };
   expect(localAppsPrompt(null, [], config)).toEqual(nothing);
-  expect(localAppsPrompt(null, localAppTools("asking"), { state: "declared" })).toEqual(nothing);
+  expect(localAppsPrompt(null, READING, { state: "declared" })).toEqual(nothing);
 });
 
 test("a run is told only of tools that it has", () => {
-  const known = [...localAppTools("implementing"), "SandboxStart", "BrowserCapture"];
+  const known = [...LOCAL_APP_TOOLS, "SandboxStart", "BrowserCapture"];
   const sleeping: AppsReport = { ...report, runtime: "workspace", portsPending: true, shellEnv: true };
-  for (const tools of [known, localAppTools("implementing"), localAppTools("asking"), ["sandbox_control_app"], []]) {
+  for (const tools of [known, [...LOCAL_APP_TOOLS], READING, ["sandbox_control_app"], []]) {
     for (const given of [sleeping, { ...sleeping, apps: [], idle: [] }, null]) {
       const { instructions, state } = localAppsPrompt(given, tools, { state: "none" });
       const prompt = `${instructions}\n${state}`.trim();
@@ -122,7 +125,7 @@ test("a run is told only of tools that it has", () => {
 });
 
 test("a run that may change the environment is led to the guide for it, whose tools it has", () => {
-  const tools = [...localAppTools("implementing"), "load_guidance"];
+  const tools = [...LOCAL_APP_TOOLS, "load_guidance"];
   const { instructions } = localAppsPrompt(null, tools, { state: "none" });
   const topic = /guide "([a-z-]+)"/.exec(instructions)![1]!;
   const named = new Set(GUIDES[topic]!.match(/(?<=`)(?:environment|sandbox)_[a-z_]+/g));

@@ -368,6 +368,6 @@ function topicRecord({ userId, botSlug, pinned, ...topic }: TopicRow) {
  * The text as the database gives it back: its functions stop at a NUL character, and half a character becomes another
  * one, to which the stored patches of a post would not apply.
  */
-function storedText(text: string): string {
+export function storedText(text: string): string {
   return text.replaceAll("\0", "").toWellFormed();
 }

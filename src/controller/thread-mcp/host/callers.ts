@@ -1,3 +1,5 @@
+import type { ToolChange } from "#lib/mcp/tools/tool.ts";
+import { mayChange } from "#lib/mcp/tools/tool.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import type { Runs } from "../../storage/runs/runs.ts";
@@ -6,27 +8,34 @@ import type { ThreadMcpRequest } from "./request.ts";
 import type { ThreadMcpTokens } from "./tokens.ts";
 
 /** The run that asks. It reaches its own thread and no other. */
-export type Caller = { run: Run; threadId: string };
+export type Caller = { run: Run; threadId: string; may(change: ToolChange): boolean };
 
 export type Credentials = { queryId?: string | null | undefined; token?: string | null | undefined };
 
+type CallersOptions = {
+  tokens: ThreadMcpTokens;
+  runs: Pick<Runs, "find">;
+  /** Whether the person asked for the revision of a page with that run. */
+  revisesPage(runId: string): boolean;
+};
+
 /** Finds out which run asks. */
 export class Callers {
-  readonly #tokens: ThreadMcpTokens;
-  readonly #runs: Pick<Runs, "find">;
+  readonly #options: CallersOptions;
 
-  constructor({ tokens, runs }: { tokens: ThreadMcpTokens; runs: Pick<Runs, "find"> }) {
-    this.#tokens = tokens;
-    this.#runs = runs;
+  constructor(options: CallersOptions) {
+    this.#options = options;
   }
 
   identify({ queryId, token }: Credentials): Caller {
     if (!queryId || !uuidSchema.safeParse(queryId).success) throw new HttpError(400, "invalid or missing queryId");
-    const verdict = token ? this.#tokens.verify(token, queryId) : ({ ok: false, reason: "invalid" } as const);
+    const { tokens, runs, revisesPage } = this.#options;
+    const verdict = token ? tokens.verify(token, queryId) : ({ ok: false, reason: "invalid" } as const);
     if (!verdict.ok) throw new HttpError(401, `${verdict.reason} bearer token`);
-    const run = this.#runs.find(verdict.runId);
+    const run = runs.find(verdict.runId);
     if (run?.threadId !== verdict.threadId) throw new HttpError(404, "run thread not found");
-    return { run, threadId: run.threadId };
+    const { id, mode, threadId } = run;
+    return { run, threadId, may: (change) => mayChange({ mode, revisesPage: revisesPage(id) }, change) };
   }
 }
 
@@ -43,15 +52,9 @@ export function assertRunning({ run }: Caller, refusal = "Run is inactive or cur
   if (run.status !== "running") throw new HttpError(403, refusal);
 }
 
-/**
- * Lets only a run at work go on that the person lets change things. Others are offered no tool for it, but a program that
- * they start could call the route by itself.
- */
-export function assertImplementing(caller: Caller, refusal: string): void {
-  assertRunning(caller, refusal);
-  const { mode } = caller.run;
-  // Runs that an earlier version accepted have none.
-  if (mode !== null && mode !== "implementing")
+/** Lets only a run go on whose mode allows such a change. */
+export function assertMay(caller: Caller, change: ToolChange): void {
+  if (!caller.may(change))
     throw new HttpError(403, "This run was started to answer or to plan, and may not do that. Leave it to the person.");
 }
 

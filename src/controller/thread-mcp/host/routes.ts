@@ -1,7 +1,8 @@
 import { z } from "zod";
 import { THREAD_TOOLS } from "#lib/mcp/tools/table.ts";
+import type { ThreadTool } from "#lib/mcp/tools/tool.ts";
 import { uuidSchema } from "#shared/ids.ts";
-import { bearerToken, type Caller, type Callers, refuseBrowsers } from "./callers.ts";
+import { assertMay, bearerToken, type Caller, type Callers, refuseBrowsers } from "./callers.ts";
 import { HttpError, parseBody } from "./http-error.ts";
 import type { ThreadMcpRequest } from "./request.ts";
 
@@ -14,16 +15,21 @@ export type Route = {
   answer(request: ThreadMcpRequest, callers: Callers): Answer;
 };
 
-/** A route of the agent's tools. Who asks stands in the headers, and is known before the body is read. */
+/**
+ * A route of the agent's tools. Who asks stands in the headers, and is known before the body is read. A run is offered no
+ * tool that changes more than its mode allows, but a program that it starts could call the route by itself.
+ */
 export function toolRoute(
   key: string,
   answer: (caller: Caller, body: unknown, request: ThreadMcpRequest) => Answer,
 ): Route {
+  const tools = Object.values<ThreadTool>(THREAD_TOOLS).filter(({ route }) => route === key);
   return {
     key,
     async answer(request, callers) {
       const token = bearerToken(request.header("authorization"));
       const caller = callers.identify({ queryId: request.query.get("queryId"), token });
+      for (const { changes } of tools) assertMay(caller, changes);
       return answer(caller, await request.json({ isKnown: true }), request);
     },
   };

@@ -44,11 +44,12 @@ async function shop(files: Record<string, string> = {}) {
         .run(of.id, ++seq, JSON.stringify(event));
     return {
       /** The person answers what a call gave to ask, by the place of the answer in the window. */
-      answer(refused: unknown, choice: 0 | 1) {
+      answer(refused: unknown, choice: 0 | 1, note = "") {
         const { question } = refused as { question: Ask };
         const token = randomUUID();
         tell({ kind: "question.ask", data: { ...question, token } });
-        tell({ kind: "question.answered", data: { token, answer: question.questions[0].options[choice].label } });
+        const { label } = question.questions[0].options[choice];
+        tell({ kind: "question.answered", data: { token, answer: `${label}${note && `\n${note}`}` } });
       },
       save: (repo: string, yaml: string) => call("environment-config-save", { repo, yaml }),
       promote: (repo: string, confirmed = true) => call("environment-config-promote", { repo, confirmed }),
@@ -92,7 +93,7 @@ test("an agent saves an apps file for its thread, makes it the project's, and ta
   expect(asked).toMatchObject({ promoted: false, question: changing("-apps: {shop:") });
   expect(await other.read("web")).toMatchObject({ repos: [{ apps: ["shop"] }] });
   expect(rebuild).not.toHaveBeenCalled();
-  answer(asked, 0);
+  answer(asked, 0, "Thank you!");
   expect(await promote("web")).toMatchObject({
     promoted: true,
     replacedExistingConfig: true,

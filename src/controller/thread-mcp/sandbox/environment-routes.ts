@@ -7,7 +7,7 @@ import {
 import type { SandboxSecretStore } from "../../secrets/sandbox-secret-store.ts";
 import type { Consent } from "../consent.ts";
 import type { Caller } from "../host/callers.ts";
-import { assertImplementing } from "../host/callers.ts";
+import { assertRunning } from "../host/callers.ts";
 import { HttpError, parseBody, withRefusals } from "../host/http-error.ts";
 import type { Route } from "../host/routes.ts";
 import { toolRoute } from "../host/routes.ts";
@@ -32,7 +32,7 @@ export function environmentRoutes({
   changed,
 }: EnvironmentRoutesOptions): Route[] {
   const assertMayChange = (caller: Caller) =>
-    assertImplementing(caller, "Only an active run may change its thread’s environment config.");
+    assertRunning(caller, "Only an active run may change its thread’s environment config.");
   return [
     toolRoute("GET /api/thread-mcp/environment-config", ({ threadId }, _, { query }) =>
       withRefusals(() => environments.get(threadId, query.get("repo") ?? "")),
@@ -54,7 +54,7 @@ export function environmentRoutes({
       return withRefusals(() => changes.discard(caller.threadId, parseBody(environmentConfigDiscardBody, body)));
     }),
     toolRoute("POST /api/thread-mcp/sandbox-secret-promote", async (caller, body) => {
-      assertImplementing(caller, "Only an active run may move a secret to the project.");
+      assertRunning(caller, "Only an active run may move a secret to the project.");
       const { repo, app = null, name, confirmed } = parseBody(sandboxSecretPromoteBody, body);
       if (!confirmed)
         throw new HttpError(

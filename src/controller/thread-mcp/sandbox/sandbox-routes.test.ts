@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { EnvironmentApp, EnvironmentService, EnvironmentStatus } from "#ipc/environment.ts";
-import { localAppTools } from "#lib/mcp/thread-tools.ts";
+import { LOCAL_APP_TOOLS } from "#lib/mcp/thread-tools.ts";
 import { SandboxRefused } from "#sandbox/sandboxes/sandbox-refused.ts";
 import { servedThread } from "#test/served-thread.ts";
 import type { ReadyStatus, ThreadSandbox } from "./thread-sandbox.ts";
@@ -138,7 +138,7 @@ test("a run sees what runs, why something does not, and as much of the logs as i
 test("a run is offered the tools of its sandbox where there are sandboxes", async () => {
   const toolsOf = async ({ run, service }: Awaited<ReturnType<typeof servedThread>>) =>
     (await service.grant(run.id))!.tools;
-  const tools = localAppTools("implementing").filter((tool) => !tool.startsWith("thread_"));
+  const tools = LOCAL_APP_TOOLS.filter((tool) => !tool.startsWith("thread_"));
   expect(await toolsOf(await withSandbox(ready()))).toEqual(expect.arrayContaining(tools));
   const without = await toolsOf(await servedThread());
   expect(tools.filter((tool) => without.includes(tool))).toEqual([]);

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import type { TierBuild } from "#ipc/environment.ts";
 import { sandboxControlBodySchema, sandboxInspectBodySchema } from "#lib/mcp/tools/sandbox.ts";
-import { assertImplementing } from "../host/callers.ts";
+import { assertRunning } from "../host/callers.ts";
 import { parseBody, withRefusals } from "../host/http-error.ts";
 import type { Route } from "../host/routes.ts";
 import { toolRoute } from "../host/routes.ts";
@@ -25,7 +25,7 @@ export function sandboxRoutes({ sandbox, control, imageBuild }: SandboxRoutesOpt
       return withRefusals(() => sandboxInspect(sandbox, threadId, question, imageBuild(threadId)));
     }),
     toolRoute("POST /api/thread-mcp/sandbox-control", (caller, body, { requesterGone }) => {
-      assertImplementing(caller, "Only an active run may control its thread’s apps.");
+      assertRunning(caller, "Only an active run may control its thread’s apps.");
       const command = parseBody(sandboxControlBodySchema, body);
       return withRefusals(() => control.run(caller, command, requesterGone));
     }),

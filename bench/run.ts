@@ -2,7 +2,7 @@
 import { spawnSync } from "node:child_process";
 import type { Benchmark } from "./benchmark.ts";
 import { commit } from "./commit.ts";
-import { diskWrites } from "./disk-writes.ts";
+import { diskWrites, diskWritesBeside } from "./disk-writes.ts";
 import { firstCommand } from "./first-command.ts";
 import { firstWordOfClaudeCode, firstWordOfCodex } from "./first-word.ts";
 import { listThreads } from "./list-threads.ts";
@@ -27,6 +27,7 @@ const benchmarks: Benchmark[] = [
   openThread,
   listThreads,
   diskWrites,
+  diskWritesBeside,
   windowOperation,
   startUp,
   firstWordOfClaudeCode,

@@ -172,7 +172,6 @@ export class LocalCommitStage {
     });
     await stages.start(run, payload, gate, endpoint ? { dockerHost: endpoint } : {});
     const outcome = await stages.pump(run, { timeoutMs: TIMEOUT_MS });
-    stages.ack(id, outcome);
 
     const { terminal, text, timedOut } = outcome;
     const isAnswered = terminal?.kind === "done" && terminal.data.result.outcome === "done";

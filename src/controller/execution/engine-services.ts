@@ -2,6 +2,7 @@ import type { EngineHost } from "#lib/desktop-agent/engine-host.ts";
 import type { Log } from "#lib/log.ts";
 import type { Controller } from "../facade/controller.ts";
 import { pricedUsageEvent } from "../pricing/run-costs.ts";
+import { withStoredMedia } from "../storage/media/tool-media.ts";
 import type { ActivityHub } from "../streams/activity-hub.ts";
 import type { RunBus } from "../streams/run-bus.ts";
 import type { LocalWorkQueue } from "./coordinator/work-queue.ts";
@@ -12,7 +13,10 @@ import { agentsOnApiKeyOf, recordRunCredential } from "./usage/run-credential.ts
 import { WorkerRuns } from "./usage/worker-runs.ts";
 
 type EngineServicesOptions = {
-  controller: Pick<Controller, "artifacts" | "database" | "pricing" | "runs" | "spend" | "tarnAutonomy" | "usage">;
+  controller: Pick<
+    Controller,
+    "artifacts" | "database" | "pricing" | "runMedia" | "runs" | "spend" | "tarnAutonomy" | "usage"
+  >;
   models: Pick<LocalModels, "environments" | "services">;
   workQueue: LocalWorkQueue;
   bus: RunBus;
@@ -21,10 +25,10 @@ type EngineServicesOptions = {
   log: Log;
 };
 
-/** What every engine needs, whoever drives it: its start, and the books on what it costs. */
+/** What every engine needs, whoever drives it: its start, the books on what it costs, and a place for its pictures. */
 export function engineServices(options: EngineServicesOptions): EngineServices {
   const { activity, bus, controller, engine, log, models, workQueue } = options;
-  const { artifacts, database, pricing, runs, spend, tarnAutonomy, usage } = controller;
+  const { artifacts, database, pricing, runMedia, runs, spend, tarnAutonomy, usage } = controller;
   const { installationId } = database;
   const workers = new WorkerRuns({
     runs,
@@ -58,6 +62,7 @@ export function engineServices(options: EngineServicesOptions): EngineServices {
         installationId,
       }),
     pricedEvent: (runId, event) => pricedUsageEvent(pricing, runId, event, log),
+    externalizeMedia: (event, run) => withStoredMedia(event, run, { media: runMedia, log }),
     engineEnvironment: (start) => models.environments.compose(start),
   };
 }

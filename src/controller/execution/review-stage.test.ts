@@ -68,6 +68,7 @@ async function reviewedThread(
       installationId: database.installationId,
       beforeStart() {},
       pricedEvent: (_, event) => event,
+      externalizeMedia: async (event) => event,
       recordUsage: () => "stored",
       recordCredential() {},
       engineEnvironment: () => ({}),

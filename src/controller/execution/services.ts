@@ -14,6 +14,7 @@ export type EngineServices = Required<
     | "database"
     | "engine"
     | "engineEnvironment"
+    | "externalizeMedia"
     | "installationId"
     | "pricedEvent"
     | "recordCredential"

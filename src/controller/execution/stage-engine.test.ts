@@ -23,13 +23,14 @@ async function stages(more: Partial<StageEngineOptions> = {}) {
   const bus = createSqliteRunBus(database);
   const log = vi.fn();
   const workQueue = new LocalWorkQueue();
-  const build = (workQueue: LocalWorkQueue) => stageEngineFor({ ...stores, bus, engine, log, workQueue, ...more });
+  const build = (next: Partial<StageEngineOptions> = {}) =>
+    stageEngineFor({ ...stores, bus, engine, log, workQueue, ...more, ...next });
   const parent = bring(submit(), "done");
   const stage = (status: "preparing" | "running" = "preparing") => {
     const task = { id: randomUUID(), prompt: "Check", engineId, model: "gpt-5.5" };
     return runs.insertStage({ ...task, threadId, parentRunId: parent.id, botSlug: "commit", status });
   };
-  const stageEngine = build(workQueue);
+  const stageEngine = build();
   const start = (run: Run, steps: EngineStep[]) => stageEngine.start(run, { engineId, steps } as never, gate);
   const events = (run: Run) => bus.read(run.id).map(({ event }) => event);
   return { ...stores, bus, engine, log, workQueue, stageEngine, build, stage, start, events };
@@ -50,12 +51,11 @@ test("a stage gives its answer, has one engine and ends once", async () => {
   expect(workQueue.status().active).toMatchObject([{ id: run.id, label: "check" }]);
 
   const outcome = await stageEngine.pump(run);
-  expect(outcome).toMatchObject({ text: "One more\nTwo", terminal: { kind: "done" }, timedOut: false, complete: true });
+  expect(outcome).toMatchObject({ text: "One more\nTwo", terminal: { kind: "done" }, timedOut: false });
   expect(events(run).map(({ kind }) => kind)).not.toContain("done");
   const acknowledge = vi.spyOn(engine, "ack");
-  stageEngine.ack(run.id, outcome);
-  await vi.waitFor(() => expect(acknowledge).toHaveResolved());
   for (const status of ["done", "error"] as const) await stageEngine.finish(run.id, status, outcome.terminal);
+  await vi.waitFor(() => expect(acknowledge).toHaveResolved());
   expect(events(run).filter(({ kind }) => kind === "done")).toHaveLength(1);
   expect(runs.get(run.id)).toMatchObject({ status: "done" });
   expect(workQueue.status().active).toEqual([]);
@@ -105,7 +105,7 @@ test("a stage that takes too long is stopped and read to its end; its questions 
   await start(run, [{ write: { kind: "question.ask", data: { token: "q", prompt: "Why?" } } }, { hang: true }]);
   await vi.waitFor(async () => expect((await engine.read(run.id, 1, 0)).tail).toBe(1));
   const outcome = await stageEngine.pump(run, { timeoutMs: 300 });
-  expect(outcome).toMatchObject({ timedOut: true, complete: true, terminal: { data: { code: "CANCELLED" } } });
+  expect(outcome).toMatchObject({ timedOut: true, terminal: { data: { code: "CANCELLED" } } });
   expect(onAsk).toHaveBeenCalledWith(run.id, expect.objectContaining({ kind: "question.ask" }));
   expect(events(run)).toEqual([]);
 });
@@ -127,23 +127,39 @@ test("only what is admitted starts", async () => {
   await expect(start(now, [])).rejects.toBeInstanceOf(WorkQueueStopped);
 });
 
-test("a stage that a controller left ends, with its answer if that was whole", async () => {
-  const { build, engine, events, runs, stage, stageEngine, start } = await stages();
+test("a picture that a stage takes is stored as the file that it became", async () => {
+  const externalizeMedia = vi.fn<NonNullable<StageEngineOptions["externalizeMedia"]>>(async (event) =>
+    event.kind === "tool.result"
+      ? { ...event, data: { ...event.data, result: { screenshotUrl: "/shot.jpg" } } }
+      : event,
+  );
+  const { events, stage, stageEngine, start } = await stages({ externalizeMedia });
+  const run = stage();
+  const result = { id: "c", ok: true, elapsedMs: 1, result: { screenshotJpegB64: "/9j/" } };
+  await start(run, [{ write: { kind: "tool.result", data: result } }, { done: "Seen." }]);
+  await stageEngine.pump(run);
+  expect(events(run)).toMatchObject([{ kind: "tool.result", data: { result: { screenshotUrl: "/shot.jpg" } } }]);
+});
+
+test("a stage that a controller left ends, with its answer if that was whole and all that was said before", async () => {
+  const { build, bus, database, runs, stage, stageEngine, start } = await stages();
   const [answered, cut, waiting] = [stage(), stage(), stage()];
   await start(answered, [part("Yes"), { done: "Yes" }]);
-  await start(cut, [part("Well"), { hang: true }]);
+  await start(cut, [part("Well"), delta(","), { hang: true }]);
   // The end was read, but not stored.
   await stageEngine.pump(answered);
-  await vi.waitFor(async () => expect((await engine.read(cut.id, 1, 0)).tail).toBe(1));
+  void stageEngine.pump(cut);
+  await vi.waitFor(() => expect(bus.read(cut.id)).toHaveLength(2));
   stageEngine.stop();
-  const next = build(new LocalWorkQueue());
+  const nextBus = createSqliteRunBus(database);
+  const next = build({ bus: nextBus, workQueue: new LocalWorkQueue() });
   for (const { id } of [answered, cut, waiting]) await next.endInterrupted(runs.get(id), "Tarnwick closed.");
   expect([answered, cut, waiting].map(({ id }) => [runs.get(id).status, runs.get(id).errorMessage])).toEqual([
     ["done", null],
     ["error", "Tarnwick closed."],
     ["error", "Tarnwick closed."],
   ]);
-  expect(events(cut).map(({ kind }) => kind)).toEqual(["message.part", "error"]);
+  expect(nextBus.read(cut.id).map(({ event }) => event.kind)).toEqual(["message.part", "message.part.delta", "error"]);
 });
 
 test.each([

@@ -6,44 +6,38 @@ import { hasEnded } from "#shared/product/run-status.ts";
 import { timeLimit } from "#shared/time-limit.ts";
 import { sleep } from "#shared/waiting.ts";
 import type { Run } from "../storage/runs/run.ts";
-import { runError, type TerminalEvent } from "./coordinator/run-events.ts";
+import { EngineReader, type EngineReaderOptions } from "./coordinator/engine-reader.ts";
+import type { RunAsk } from "./coordinator/frames.ts";
+import { runError, type TerminalEvent, toldBy } from "./coordinator/run-events.ts";
 import type { CoordinatorOptions, ReadyModel, RunTarget } from "./coordinator/services.ts";
 import { stopEngine } from "./coordinator/stop-engine.ts";
 import { type Release, WorkQueueStopped } from "./coordinator/work-queue.ts";
-import { StageFrames, type StageFramesOptions } from "./stage-frames.ts";
+import { StageText } from "./stage-text.ts";
 
 const DEFAULT_TIMEOUT_MS = 30 * 60_000;
 /** How long the log of a stage is read that the last controller left. */
 const RECOVERY_DRAIN_MS = 10_000;
-const MAX_WAIT_MS = 1_000;
-const RECOVERY_WAIT_MS = 250;
 const FIRST_RETRY_MS = 250;
 const MAX_RETRY_MS = 5_000;
 const NOT_ADMITTED = "Local work is not being admitted right now; using the fallback commit message.";
 
-export type StageEngineOptions = StageFramesOptions &
+export type StageEngineOptions = EngineReaderOptions &
   Pick<
     CoordinatorOptions,
-    | "beforeStart"
-    | "database"
-    | "engine"
-    | "engineEnvironment"
-    | "installationId"
-    | "recordCredential"
-    | "runs"
-    | "workQueue"
-  >;
+    "beforeStart" | "engineEnvironment" | "installationId" | "recordCredential" | "workQueue"
+  > & {
+    label: string;
+    /** Answers what the stage's model asks. Without it such an event is stored like any other. */
+    onAsk?(runId: string, ask: RunAsk): Promise<unknown>;
+  };
 
-/** What a stage's engine said until its log ended. */
+/** What a stage's engine said until it ended. */
 export type StageOutcome = {
   text: string;
+  /** How the engine told its end. The stage's owner decides how the run ends. */
   terminal: TerminalEvent | null;
-  /** The last frame that is stored. */
-  cursor: number;
   /** It took too long and was stopped for that. */
   timedOut: boolean;
-  /** The log was read to its end. */
-  complete: boolean;
 };
 
 /** What a stage is to do, and where. */
@@ -64,12 +58,16 @@ export type StageEnd = TerminalEvent | { code: string; message: string } | null;
  */
 export class StageEngine {
   readonly #options: StageEngineOptions;
+  readonly #reader: EngineReader;
+  /** By run, how far its engine's log was read when that had ended. */
+  readonly #readTo = new Map<string, number>();
   readonly #leases = new Map<string, Release>();
   readonly #waiting = new Map<string, AbortController>();
   readonly #stopped = new AbortController();
 
   constructor(options: StageEngineOptions) {
     this.#options = options;
+    this.#reader = new EngineReader(options);
   }
 
   /** What its runs are called. */
@@ -169,66 +167,39 @@ export class StageEngine {
   }
 
   /** Reads what the engine writes into the run, until it has ended. One that takes too long is stopped. */
-  pump({ id, threadId }: Run, { timeoutMs = DEFAULT_TIMEOUT_MS } = {}): Promise<StageOutcome> {
-    const frames = new StageFrames(this.#options, id, threadId);
-    return this.#pump(id, frames, { cursor: 0, late: timeLimit(timeoutMs), isRecovery: false });
+  async pump({ id }: Run, { timeoutMs = DEFAULT_TIMEOUT_MS } = {}): Promise<StageOutcome> {
+    const text = new StageText();
+    const late = timeLimit(timeoutMs);
+    const stop = () => void this.cancelEngine(id);
+    if (late.aborted) stop();
+    late.addEventListener("abort", stop);
+    const terminal = await this.#read(id, { isStopped: () => this.#stopped.signal.aborted, text });
+    late.removeEventListener("abort", stop);
+    return { text: `${text}`, terminal, timedOut: late.aborted };
   }
 
-  async #pump(
+  async #read(
     runId: string,
-    frames: StageFrames,
-    { cursor, late, isRecovery }: { cursor: number; late: AbortSignal; isRecovery: boolean },
-  ): Promise<StageOutcome> {
-    const { engine } = this.#options;
-    const { signal } = this.#stopped;
-    let timedOut = false;
-    let stalls = 0;
-    const outcome = (complete = true) => ({ text: frames.text, terminal: frames.terminal, cursor, timedOut, complete });
-    while (!signal.aborted) {
-      if (late.aborted && !timedOut) {
-        if (isRecovery) return outcome(false);
-        timedOut = true;
-        await this.cancelEngine(runId);
-      }
-      const page = await engine.read(runId, 1, cursor);
-      if (!page.found) return outcome();
-      const before = cursor;
-      for (const frame of page.events) {
-        if (!(await frames.store(frame))) break;
-        cursor = frame.seq;
-      }
-      // The last event is not stored here, so another controller has to find it again.
-      if (cursor > before && !frames.terminal) this.#saveCursor(runId, cursor);
-      if (cursor < (page.events.at(-1)?.seq ?? 0)) {
-        await sleep(retryDelay(stalls++), signal);
-        continue;
-      }
-      stalls = 0;
-      if (page.done && cursor >= page.tail) return outcome();
-      if (page.events.length === 0) await engine.waitForChange(runId, isRecovery ? RECOVERY_WAIT_MS : MAX_WAIT_MS);
-    }
-    return outcome(false);
-  }
-
-  #saveCursor(runId: string, cursor: number): void {
-    const { label, log, runs } = this.#options;
-    try {
-      runs.saveDaemonCursor(runId, cursor);
-    } catch (error) {
-      log(`Could not save ${label} ${runId}'s engine cursor; frames after it will be read again.`, error);
-    }
-  }
-
-  /** Lets the engine's log go once it is stored. Nobody waits for that. */
-  ack(runId: string, { cursor, complete }: Pick<StageOutcome, "cursor" | "complete">): void {
-    const { engine, label, log } = this.#options;
-    if (!complete) return;
-    engine.ack(runId, 1, cursor).catch((error) => log(`Could not release ${label} ${runId}'s engine log.`, error));
+    { isStopped, text }: { isStopped(): boolean; text?: StageText },
+  ): Promise<TerminalEvent | null> {
+    const { activity, label, onAsk, runs } = this.#options;
+    const run = runs.get(runId);
+    const { cursor, state, terminal } = await this.#reader.read(run, {
+      label,
+      isStopped,
+      ...(onAsk && { answer: (ask) => onAsk(runId, ask) }),
+      stored(event) {
+        text?.add(event);
+        if (text && event.kind === "status") activity.activity(run.threadId, runId, event.data.label);
+      },
+    });
+    if (state === "ended") this.#readTo.set(runId, cursor);
+    return terminal;
   }
 
   /**
-   * Ends the run once, with its last event, and whatever its engine still does. A clean end without one is told in the words of `doneLabel`. Never fails: an
-   * end that cannot be stored is tried again, for the thread waits for it.
+   * Ends the run once, with its last event, and whatever its engine still does. A clean end without one is told in the
+   * words of `doneLabel`. Never fails: an end that cannot be stored is tried again, for the thread waits for it.
    */
   async finish(
     runId: string,
@@ -247,15 +218,25 @@ export class StageEngine {
           await stopEngine(run, { engine, log, isClosed: () => signal.aborted });
           if (!last && status === "done") await this.publish(runId, { kind: "status", data: { label: doneLabel } });
           await this.#end(run, status, last);
-          return activity.change(run.threadId, runId);
+          activity.change(run.threadId, runId);
+          return this.#acknowledge(runId);
         } catch (error) {
           log(`Could not record the end of ${label} ${runId}.`, error);
           await sleep(retryDelay(failures), signal);
         }
       }
     } finally {
+      this.#readTo.delete(runId);
       this.release(runId);
     }
+  }
+
+  /** Lets the engine's log go, which until now could tell the run's end again. Nobody waits for that. */
+  #acknowledge(runId: string): void {
+    const { engine, label, log } = this.#options;
+    const cursor = this.#readTo.get(runId);
+    if (cursor === undefined) return;
+    engine.ack(runId, 1, cursor).catch((error) => log(`Could not release ${label} ${runId}'s engine log.`, error));
   }
 
   /** Nothing waits between the last event and the status, so that nobody sees one without the other. */
@@ -263,8 +244,8 @@ export class StageEngine {
     const { bus, runs } = this.#options;
     if (last) bus.ensureTerminalEvent(id, last);
     if (before === "preparing" && status === "done") runs.transition(id, "running");
-    const message = last?.kind === "error" ? last.data.message : undefined;
-    runs.transition(id, status, message, last?.kind === "done" ? last.data.result.model : undefined);
+    const { message, model } = (last && toldBy(last)) ?? {};
+    runs.transition(id, status, message, model);
     await bus.markComplete(id);
   }
 
@@ -291,18 +272,15 @@ export class StageEngine {
     if (run.engineDispatchKey) {
       if (workQueue) this.#leases.set(id, workQueue.adopt({ id, threadId, label: "Recovering stage" }));
       try {
-        await this.cancelEngine(run.id);
-        const frames = new StageFrames(this.#options, run.id, null);
-        const start = { cursor: run.daemonCursor ?? 0, late: timeLimit(RECOVERY_DRAIN_MS), isRecovery: true };
-        this.ack(run.id, await this.#pump(run.id, frames, start));
-        terminal = frames.terminal;
+        await this.cancelEngine(id);
+        const late = timeLimit(RECOVERY_DRAIN_MS);
+        terminal = await this.#read(id, { isStopped: () => this.#stopped.signal.aborted || late.aborted });
       } catch (error) {
-        log(`Could not read what ${label} ${run.id} left in its log.`, error);
+        log(`Could not read what ${label} ${id} left in its log.`, error);
       }
     }
-    const isAnswered = terminal?.kind === "done" && terminal.data.result.outcome === "done";
-    if (isAnswered) await this.finish(run.id, "done", terminal);
-    else await this.finish(run.id, "error", { code: "LOCAL_INTERRUPTED", message });
+    if (terminal && toldBy(terminal).status === "done") await this.finish(id, "done", terminal);
+    else await this.finish(id, "error", { code: "LOCAL_INTERRUPTED", message });
   }
 
   /** Ends a run whose engine took too long to stop for a quit. */

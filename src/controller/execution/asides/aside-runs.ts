@@ -13,8 +13,7 @@ import type { RunBus } from "../../streams/run-bus.ts";
 import type { ThreadPlaces } from "../../workspace/folders/places.ts";
 import type { PreparationInput, RunTarget } from "../coordinator/services.ts";
 import type { ModelServices } from "../services.ts";
-import type { StageEnd, StageEngine, StageOutcome } from "../stage-engine.ts";
-import type { StageFramesOptions } from "../stage-frames.ts";
+import type { StageEnd, StageEngine, StageEngineOptions, StageOutcome } from "../stage-engine.ts";
 
 const QUIT_DRAIN_MS = 2_000;
 const MAX_MESSAGE = 2_000;
@@ -142,7 +141,6 @@ export class AsideRuns {
     // Whoever stopped it meanwhile found no engine.
     if (this.#closed || this.#stopping.has(id)) await stages.cancelEngine(id);
     const outcome = await stages.pump(run, { timeoutMs });
-    stages.ack(id, outcome);
     return outcome;
   }
 
@@ -264,7 +262,7 @@ function withConversation<Payload extends { engineId: string }>(
 export function answerUnattended(
   { engine, bus }: { engine: EngineHost; bus: RunBus },
   { text, answered, declined }: { text: string; answered: string; declined: string },
-): NonNullable<StageFramesOptions["onAsk"]> {
+): NonNullable<StageEngineOptions["onAsk"]> {
   return async (runId, ask) => {
     const isQuestion = ask.kind === "question.ask";
     await engine.answer(runId, 1, ask.data.token, isQuestion ? { decision: "answer", text } : { decision: "deny" });

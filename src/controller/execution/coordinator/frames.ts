@@ -1,45 +1,56 @@
-import { z } from "zod";
 import type { EngineFrame } from "#lib/desktop-agent/engine-exchange.ts";
 import type { Log } from "#lib/log.ts";
-import type { TarnEvent } from "#shared/events/tarn-event.ts";
-import { tarnEventSchema } from "#shared/events/tarn-event.ts";
+import { type TarnEvent, tarnEventSchema } from "#shared/events/tarn-event.ts";
 import type { Run } from "../../storage/runs/run.ts";
-import type { Answers } from "./answers.ts";
-import { QUIT } from "./end.ts";
 import { toRelayFrame } from "./relay-frame.ts";
-import type { RunEvents } from "./run-events.ts";
-import { isTerminal, runError } from "./run-events.ts";
+import { isTerminal, lastTerminal, type TerminalEvent } from "./run-events.ts";
 import type { CoordinatorOptions } from "./services.ts";
 import { isPermanentStorageFailure } from "./storage-failure.ts";
-import type { TurnChanges } from "./turn-changes.ts";
-import type { RunControl } from "./working-runs.ts";
 
 /** "retry" says that a later attempt may succeed; the frames after this one wait for it. */
 export type FrameOutcome = "stored" | "skipped" | "retry";
 
-export type EngineFramesOptions = CoordinatorOptions & {
-  log: Log;
-  events: RunEvents;
-  changes: TurnChanges;
-  answers: Answers;
+/** What an agent asks whoever follows its run. */
+export type RunAsk = Extract<TarnEvent, { kind: "question.ask" | "permission.ask" }>;
+
+/** Whose runs an engine works on, and what they do besides storing what it writes. */
+export type FrameOwner = {
+  /** What its runs are called in the log. */
+  label: string;
+  /** Gives the engine's last event as the run shows it. Without this the owner stores an end of its own. */
+  lastEvent?(event: TerminalEvent): Promise<TerminalEvent>;
+  /** Answers what the agent asks. Without this the question is stored, for whoever else may answer. */
+  answer?(ask: RunAsk): Promise<unknown>;
+  /** Keeps what the next engine needs to go on after a pause. Without this engines don't pause. */
+  pause?(checkpoint: unknown): void;
+  /** An event is stored. */
+  stored(event: TarnEvent): Promise<void> | void;
 };
 
-/** What the answer to a question needs; the rest is the engine's own. */
-const checkpointSchema = z.looseObject({ ask: z.looseObject({ token: z.string(), toolName: z.string() }) });
+export type EngineFramesOptions = Pick<
+  CoordinatorOptions,
+  "bus" | "externalizeMedia" | "pricedEvent" | "recordUsage"
+> & { log: Log };
 
-/** Stores what one engine of a run writes. */
+/** Stores what one engine of a run writes, whoever the run belongs to. */
 export class EngineFrames {
   readonly #options: EngineFramesOptions;
   readonly #run: Run;
-  readonly #control: RunControl;
-  /** The run has had its last event. Whatever an engine writes after that must not take that event's place. */
-  #hasEnded: boolean;
+  readonly #owner: FrameOwner;
+  readonly #name: string;
+  /** The run's last event. Whatever an engine writes after that must not take its place. */
+  #terminal: TerminalEvent | null;
 
-  constructor(options: EngineFramesOptions, run: Run, control: RunControl) {
+  constructor(options: EngineFramesOptions, run: Run, owner: FrameOwner) {
     this.#options = options;
     this.#run = run;
-    this.#control = control;
-    this.#hasEnded = options.events.lastTerminal(run) !== null;
+    this.#owner = owner;
+    this.#name = `${owner.label} ${run.id}`;
+    this.#terminal = lastTerminal(options.bus, run);
+  }
+
+  get terminal(): TerminalEvent | null {
+    return this.#terminal;
   }
 
   /** Stores a frame, once however often it is read. */
@@ -58,98 +69,94 @@ export class EngineFrames {
   }
 
   async #event(raw: unknown, seq: number): Promise<FrameOutcome> {
-    const { bus, changes, log } = this.#options;
+    const { bus, log } = this.#options;
+    const { answer, lastEvent } = this.#owner;
     const { id, engineGeneration } = this.#run;
-    if (this.#hasEnded) return "skipped";
-    const parsed = tarnEventSchema.safeParse(raw).data;
-    if (!parsed) {
-      log(`Dropped an engine event that does not match the event schema (run ${id}, seq ${seq}).`);
+    if (this.#terminal) return "skipped";
+    const event = tarnEventSchema.safeParse(raw).data;
+    if (!event) {
+      log(`Dropped an engine event that does not match the event schema (${this.#name}, seq ${seq}).`);
       return "skipped";
     }
-    const event = await this.#completed(parsed);
-    try {
-      if (isTerminal(event) && !this.#control.quit) await changes.publishMeasuredChanges(id);
-      await bus.relay(id, event, `daemon:${engineGeneration}:${seq}`);
-    } catch (error) {
-      if (isPermanentStorageFailure(error)) {
-        log(`Run ${id} no longer takes events; dropped a ${event.kind} event.`, error);
-        return "skipped";
-      }
-      log(`Could not store a ${event.kind} event for run ${id}; retrying.`, error);
-      return "retry";
+    if (answer && (event.kind === "question.ask" || event.kind === "permission.ask"))
+      return this.#attempt(() => answer(event), {
+        failed: `Could not answer ${this.#name}'s ${event.kind}`,
+        refused: `${this.#name} takes no answer to its ${event.kind}`,
+      });
+    if (isTerminal(event) && !lastEvent) {
+      this.#terminal = event;
+      return "stored";
     }
-    this.#hasEnded = isTerminal(event);
-    await this.#react(event);
+    let told = await this.#completed(event);
+    const outcome = await this.#attempt(
+      async () => {
+        if (isTerminal(told)) told = await lastEvent!(told);
+        await bus.relay(id, told, `daemon:${engineGeneration}:${seq}`);
+      },
+      {
+        failed: `Could not store a ${event.kind} event for ${this.#name}`,
+        refused: `${this.#name} no longer takes events; dropped a ${event.kind} event`,
+      },
+    );
+    if (outcome !== "stored") return outcome;
+    if (isTerminal(told)) this.#terminal = told;
+    await this.#owner.stored(told);
     return "stored";
   }
 
-  /** The event as it is stored: told as what it is when the application quits, with its media as files and its price. */
+  /** The event with its price, and with its pictures and recordings as files. */
   async #completed(event: TarnEvent): Promise<TarnEvent> {
     const { externalizeMedia, log, pricedEvent } = this.#options;
-    const { id } = this.#run;
-    if (this.#control.quit && isTerminal(event) && !(event.kind === "done" && event.data.result.outcome === "done"))
-      return runError(QUIT);
-    if (event.kind === "usage") return pricedEvent?.(id, event) ?? event;
+    if (event.kind === "usage") return pricedEvent?.(this.#run.id, event) ?? event;
     try {
       return (await externalizeMedia?.(event, this.#run)) ?? event;
     } catch (error) {
-      log(`Could not store a browser capture's media for run ${id}.`, error);
+      log(`Could not store a browser capture's media for ${this.#name}.`, error);
       return event;
     }
   }
 
-  async #react(event: TarnEvent): Promise<void> {
-    const { activity, answers, log, questionAsked } = this.#options;
-    const { id, threadId } = this.#run;
-    if (event.kind === "status") activity.activity(threadId, id, event.data.label);
-    if (event.kind === "workers.waiting")
-      activity.activity(threadId, id, event.data.waitingOn.length > 0 ? "Waiting on agents" : null);
-    if (event.kind !== "question.ask" && event.kind !== "permission.ask") return;
-    activity.change(threadId, id);
-    try {
-      if (event.kind === "question.ask") await questionAsked?.(id);
-    } catch (error) {
-      log(`Could not notify the commissioning coordinator about run ${id}'s question.`, error);
-    }
-    await answers.answerForumTurnAsk(this.#run, event);
-  }
-
-  #usage(receipt: unknown): FrameOutcome {
+  #usage(receipt: unknown): Promise<FrameOutcome> {
     const { log, recordUsage } = this.#options;
-    const { id } = this.#run;
-    try {
-      if (recordUsage(id, receipt) === "invalid")
-        log(`Run ${id} relayed a usage frame that is not a ledger write; it was not recorded.`);
-      return "stored";
-    } catch (error) {
-      if (isPermanentStorageFailure(error)) {
-        log(`A usage receipt for run ${id} was refused and not recorded.`, error);
-        return "stored";
-      }
-      log(`Could not record a usage receipt for run ${id}; retrying.`, error);
-      return "retry";
-    }
+    return this.#attempt(
+      () => {
+        if (recordUsage(this.#run.id, receipt) === "invalid")
+          log(capitalized(`${this.#name} relayed a usage frame that is not a ledger write; it was not recorded.`));
+      },
+      {
+        failed: `Could not record a usage receipt for ${this.#name}`,
+        refused: `A usage receipt for ${this.#name} was refused and not recorded`,
+      },
+    );
   }
 
-  #suspend(raw: unknown): FrameOutcome {
-    const { bus, log, runs } = this.#options;
-    const { id } = this.#run;
+  async #suspend(checkpoint: unknown): Promise<FrameOutcome> {
+    const { pause } = this.#owner;
+    if (!pause) return "skipped";
+    return this.#attempt(
+      () => {
+        // The engine's log, which still has them, is given up once the run waits.
+        this.#options.bus.writeWaiting(this.#run.id);
+        pause(checkpoint);
+      },
+      {
+        failed: `Could not store ${this.#name}'s pause checkpoint`,
+        refused: `${this.#name}'s pause checkpoint was refused`,
+      },
+    );
+  }
+
+  async #attempt(step: () => unknown, { failed, refused }: { failed: string; refused: string }): Promise<FrameOutcome> {
+    const { log } = this.#options;
     try {
-      const checkpoint = checkpointSchema.parse(raw);
-      // The engine's log, which still has them, is given up once the run waits.
-      bus.writeWaiting(id);
-      // Read again after a restart, it would take away the answer that came since.
-      if (runs.suspendCheckpoint(id)?.ask.token === checkpoint.ask.token) return "stored";
-      if (!runs.saveSuspendCheckpoint(id, checkpoint))
-        log(`Run ${id} paused after it ended; its checkpoint was not kept.`);
+      await step();
       return "stored";
     } catch (error) {
-      if (isPermanentStorageFailure(error)) {
-        log(`Run ${id}'s pause checkpoint was refused.`, error);
-        return "skipped";
-      }
-      log(`Could not store run ${id}'s pause checkpoint; retrying.`, error);
-      return "retry";
+      const isFinal = isPermanentStorageFailure(error);
+      log(isFinal ? capitalized(`${refused}.`) : `${failed}; retrying.`, error);
+      return isFinal ? "skipped" : "retry";
     }
   }
 }
+
+const capitalized = (sentence: string) => sentence.charAt(0).toUpperCase() + sentence.slice(1);

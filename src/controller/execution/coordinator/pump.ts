@@ -1,83 +1,81 @@
-import { setTimeout as sleep } from "node:timers/promises";
-import type { FramePage } from "#lib/desktop-agent/engine-exchange.ts";
-import { TimeSlices } from "#lib/runtime/time-slices.ts";
+import { z } from "zod";
+import type { Log } from "#lib/log.ts";
+import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import type { Run } from "../../storage/runs/run.ts";
+import type { Answers } from "./answers.ts";
 import type { RunEnds } from "./end.ts";
-import { ENGINE_LOST } from "./end.ts";
-import type { EngineFramesOptions } from "./frames.ts";
-import { EngineFrames } from "./frames.ts";
-import { FullDisk } from "./full-disk.ts";
+import { ENGINE_LOST, QUIT } from "./end.ts";
+import { type EngineOwner, EngineReader } from "./engine-reader.ts";
+import { runError, type TerminalEvent, toldBy } from "./run-events.ts";
+import type { CoordinatorOptions } from "./services.ts";
+import type { TurnChanges } from "./turn-changes.ts";
 import type { RunControl, WorkingRuns } from "./working-runs.ts";
 
-const FIRST_RETRY_MS = 250;
-const MAX_RETRY_MS = 5_000;
-const MAX_WAIT_MS = 1_000;
-/**
- * Text is written to the disk so often. A process that dies loses none: the engine's log has it, and is read again from
- * the position that was saved last.
- */
-const TEXT_WAITS_MS = 5_000;
+type FramePumpOptions = CoordinatorOptions & {
+  log: Log;
+  changes: TurnChanges;
+  answers: Answers;
+  working: WorkingRuns;
+  ends: RunEnds;
+};
 
-type FramePumpOptions = EngineFramesOptions & { working: WorkingRuns; ends: RunEnds };
+/** What the answer to a question needs; the rest is the engine's own. */
+const checkpointSchema = z.looseObject({ ask: z.looseObject({ token: z.string(), toolName: z.string() }) });
 
-/** Brings what engines write into their runs. */
+/** Follows the engines of threads' own runs to the end of these. */
 export class FramePump {
   readonly #options: FramePumpOptions;
+  readonly #reader: EngineReader;
 
   constructor(options: FramePumpOptions) {
     this.#options = options;
+    this.#reader = new EngineReader(options);
   }
 
   /** Stores an engine's frames until it has ended, and then ends its run. A pump goes on where an earlier one stopped. */
   async pump(runId: string, control: RunControl): Promise<void> {
-    const { bus, ends, engine, runs, working } = this.#options;
+    const { ends, runs, working } = this.#options;
     const run = runs.get(runId);
-    const frames = new EngineFrames(this.#options, run, control);
-    const slices = new TimeSlices();
-    const disk = new FullDisk(this.#options, run);
-    let cursor = run.daemonCursor ?? 0;
-    let saved = { cursor, at: performance.now() };
-    let stalls = 0;
-    while (!working.stopped) {
-      const page = await engine.read(runId, run.engineGeneration, cursor);
-      if (!page.found) return ends.finishWithout(runId, ENGINE_LOST);
-      cursor = await this.#store(page, frames, cursor, slices);
-      const isDue = !bus.hasWaiting(runId) || performance.now() - saved.at >= TEXT_WAITS_MS;
-      if (cursor > saved.cursor && isDue) {
-        this.#save(runId, cursor);
-        saved = { cursor, at: performance.now() };
-      }
-
-      if (cursor < (page.events.at(-1)?.seq ?? 0)) {
-        await disk.look();
-        await sleep(Math.min(FIRST_RETRY_MS * 2 ** stalls++, MAX_RETRY_MS), undefined, { ref: false });
-        continue;
-      }
-      stalls = 0;
-      if (page.done && cursor >= page.tail) return ends.finalize(runId, cursor, control);
-      if (page.events.length > 0) continue;
-      await disk.look();
-      await engine.waitForChange(runId, MAX_WAIT_MS);
-    }
+    const { cursor, state } = await this.#reader.read(run, {
+      label: "run",
+      isStopped: () => working.stopped,
+      lastEvent: (event) => this.#lastEvent(run, event, control),
+      pause: (checkpoint) => this.#pause(run, checkpoint),
+      stored: (event) => this.#stored(run, event),
+    } satisfies EngineOwner);
+    if (state === "lost") await ends.finishWithout(runId, ENGINE_LOST);
+    if (state === "ended") await ends.finalize(runId, cursor, control);
   }
 
-  /** Gives the number of the last frame before the first that has to be tried again. */
-  async #store({ events }: FramePage, frames: EngineFrames, cursor: number, slices: TimeSlices): Promise<number> {
-    let reached = cursor;
-    for (const frame of events) {
-      // The run may have been ended, and nothing comes after that.
-      if (this.#options.working.stopped || (await frames.persistFrame(frame)) === "retry") break;
-      reached = frame.seq;
-      await slices.pause();
-    }
-    return reached;
+  /** What an agent says of its end when the application quits is not why its run ended. */
+  async #lastEvent({ id }: Run, event: TerminalEvent, control: RunControl): Promise<TerminalEvent> {
+    if (control.quit) return toldBy(event).status === "done" ? event : runError(QUIT);
+    await this.#options.changes.publishMeasuredChanges(id);
+    return event;
   }
 
-  #save(runId: string, cursor: number): void {
-    const { bus, log, runs } = this.#options;
+  #pause({ id }: Run, raw: unknown): void {
+    const { log, runs } = this.#options;
+    const checkpoint = checkpointSchema.parse(raw);
+    // Read again after a restart, it would take away the answer that came since.
+    if (runs.suspendCheckpoint(id)?.ask.token === checkpoint.ask.token) return;
+    if (!runs.saveSuspendCheckpoint(id, checkpoint))
+      log(`Run ${id} paused after it ended; its checkpoint was not kept.`);
+  }
+
+  async #stored(run: Run, event: TarnEvent): Promise<void> {
+    const { activity, answers, log, questionAsked } = this.#options;
+    const { id, threadId } = run;
+    if (event.kind === "status") activity.activity(threadId, id, event.data.label);
+    if (event.kind === "workers.waiting")
+      activity.activity(threadId, id, event.data.waitingOn.length > 0 ? "Waiting on agents" : null);
+    if (event.kind !== "question.ask" && event.kind !== "permission.ask") return;
+    activity.change(threadId, id);
     try {
-      bus.writeWaiting(runId, () => runs.saveDaemonCursor(runId, cursor));
+      if (event.kind === "question.ask") await questionAsked?.(id);
     } catch (error) {
-      log(`Could not save run ${runId}'s engine cursor; frames after it will be read again.`, error);
+      log(`Could not notify the commissioning coordinator about run ${id}'s question.`, error);
     }
+    await answers.answerForumTurnAsk(run, event);
   }
 }

@@ -5,12 +5,38 @@ import type { RunBus } from "../../streams/run-bus.ts";
 
 export type TerminalEvent = Extract<TarnEvent, { kind: "done" | "error" }>;
 
+/** How a run ended. */
+export type RunOutcome = {
+  status: "done" | "error" | "cancelled";
+  /** Why it was not done, for the person. */
+  message?: string | undefined;
+  /** The model that the engine names, and the one for which its alias stood. */
+  model?: string | undefined;
+  sessionModel?: string | undefined;
+};
+
 export function isTerminal(event: TarnEvent | undefined): event is TerminalEvent {
   return event?.kind === "done" || event?.kind === "error";
 }
 
 export function runError({ code, message }: { code: string; message: string }): TerminalEvent {
   return { kind: "error", data: { code, message } };
+}
+
+/** What an engine's last event says about the end. Some agents tell their failures in the result. */
+export function toldBy(terminal: TerminalEvent): RunOutcome {
+  if (terminal.kind === "error") {
+    const { code, message } = terminal.data;
+    return { status: code === "CANCELLED" ? "cancelled" : "error", message };
+  }
+  const { outcome, error, model, providerDetails } = terminal.data.result;
+  return { status: outcome, message: error?.message, model, sessionModel: providerDetails?.sessionModel };
+}
+
+/** The run's last event, when it tells how the run ended. */
+export function lastTerminal(bus: RunBus, { id, nextSeq }: Pick<Run, "id" | "nextSeq">): TerminalEvent | null {
+  const event = bus.read(id, nextSeq - 1, 1)[0]?.event;
+  return isTerminal(event) ? event : null;
 }
 
 /** The events that the coordinator itself adds to a run, and the one that ends it. */
@@ -32,9 +58,7 @@ export class RunEvents {
     }
   }
 
-  /** The run's last event, when it tells how the run ended. */
-  lastTerminal({ id, nextSeq }: Pick<Run, "id" | "nextSeq">): TerminalEvent | null {
-    const event = this.#bus.read(id, nextSeq - 1, 1)[0]?.event;
-    return isTerminal(event) ? event : null;
+  lastTerminal(run: Pick<Run, "id" | "nextSeq">): TerminalEvent | null {
+    return lastTerminal(this.#bus, run);
   }
 }

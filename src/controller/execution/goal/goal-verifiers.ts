@@ -172,7 +172,6 @@ export class GoalVerifiers {
     // It may have been stopped before there was an engine.
     if (signal.aborted) await stages.cancelEngine(id);
     const outcome = await stages.pump(run, { timeoutMs });
-    stages.ack(id, outcome);
 
     const { terminal, text, timedOut } = outcome;
     if (timedOut) throw new TimedOut("The goal verifier timed out.");

@@ -110,7 +110,6 @@ export class ReviewerRuns {
     // It may have been stopped before there was an engine.
     if (signal.aborted) await stages.cancelEngine(id);
     const outcome = await stages.pump(run, { timeoutMs });
-    stages.ack(id, outcome);
     return outcome;
   }
 

@@ -14,6 +14,7 @@ import { copyChanges } from "../workspace/files/changes.ts";
 import type { Workspace } from "../workspace/records.ts";
 import type { BaseUpdateRequest } from "./base-update.ts";
 import { baseMergeMessage, updateFromBase } from "./base-update.ts";
+import { diskTime } from "./changed-since.ts";
 import { endUnfinished } from "./end-unfinished.ts";
 import { createGitWriter } from "./git-writer.ts";
 import { mergeThreadBranch } from "./merge.ts";
@@ -40,7 +41,7 @@ async function behind(start: Record<string, CopiedFile>, thread: Files, base: Fi
   return {
     ...repository,
     tip: commit.sha,
-    update: (more: Partial<BaseUpdateRequest> = {}) =>
+    update: async (more: Partial<BaseUpdateRequest> = {}) =>
       updateFromBase({
         git,
         repoRoot,
@@ -52,6 +53,7 @@ async function behind(start: Record<string, CopiedFile>, thread: Files, base: Fi
         identity: { name: "Ada", email: "ada@example.com" },
         scratchRoot,
         resolveConflicts: true,
+        lookedAt: await diskTime(scratchRoot),
         persist: () => {},
         ...more,
       }),
@@ -92,6 +94,22 @@ test("a conflict brings nothing of the person's into the copy, though its file i
   expect(await thread.update()).toMatchObject({ status: "conflict", conflicted: [name] });
   expect(await readFile(join(thread.copyRoot, name), "utf8")).toMatch(/^<{7}.*\nthread\n={7}\nbase\n>{7}/);
 });
+
+test.each(["1\n", "3\n"])(
+  "an update replaces nothing that was saved since the look (the thread's file is %j in the base)",
+  async (a) => {
+    const thread = await behind({ a: "1\n", b: "1\n" }, { a: "2\n" }, { a, b: "2\n", c: "2\n" });
+    const before = thread.look();
+    const lookedAt = await diskTime(thread.scratchRoot);
+    await putFile(thread.copyRoot, "b", "saved\n");
+    expect(await thread.update({ lookedAt })).toEqual({
+      status: "failed",
+      message: expect.stringMatching(/^b changed .* Merge again\.$/),
+    });
+    expect(await filesIn(thread.copyRoot)).toEqual({ a: "2\n", b: "saved\n" });
+    expect(thread.look()).toEqual(before);
+  },
+);
 
 test("what the person's Git makes of a large file is what the copy gets, and no work of the thread's", async () => {
   const home = await temporaryFolder();

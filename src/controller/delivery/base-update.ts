@@ -17,7 +17,7 @@ import { guardedWriter } from "./guarded-writer.ts";
 import { hasUnlimited, limitPrograms, takeCommit, UNLIMITED_HOOKS } from "./hook-limit.ts";
 import { ANY_TIME_HOOKS, couldNotStart, isLimitInTheWay, LIMIT_IN_THE_WAY } from "./hooks.ts";
 import { linkInstalledTools } from "./installed-tools.ts";
-import { Landing } from "./landing.ts";
+import { ChangedMeanwhile, Landing } from "./landing.ts";
 import type { MadeCommit } from "./made-commit.ts";
 import { readMadeCommit } from "./made-commit.ts";
 import type { MergedFiles } from "./merged-files.ts";
@@ -46,6 +46,8 @@ export type BaseUpdateRequest = {
   scratchRoot: string;
   /** Whether conflicts are brought into the copy, for an agent to resolve. */
   resolveConflicts: boolean;
+  /** When the copy was seen to hold that, by the clock of its disk. */
+  lookedAt: number;
   /** The person did not ask for it just now, so that hooks run only where they are limited. */
   unasked?: boolean;
   /** Puts on record what the copy holds by now. When it fails, all is as before. */
@@ -176,7 +178,7 @@ async function bringIn(
   { files, conflicted }: MergedFiles,
   outcome: MadeCommit | string,
 ): Promise<BaseUpdateResult> {
-  const { base, branch, checkpoint, copyRoot, git, persist, repoRoot, scratchRoot } = request;
+  const { base, branch, checkpoint, copyRoot, git, lookedAt, persist, repoRoot, scratchRoot } = request;
   const before = (await readCommit(repoRoot, branch.tip)).files;
   const doubled = doubledPaths(copyRoot, before, files);
   const changed = changedPaths(before, files, checkpoint.excludedRoots).filter((path) => !doubled.has(path));
@@ -207,11 +209,12 @@ async function bringIn(
   await update.note(note);
   try {
     if (move) gitOk(await moveBranch(git, move, "tarnwick: update from base"), `Moving ${branch.name}`);
-    await new Landing({ copyRoot, folder: update.path, paths }).land();
+    await new Landing({ copyRoot, folder: update.path, paths }).land({ lookedAt });
     await persist(result);
     return result;
   } catch (error) {
     await update.end(() => undoUpdate(git, note, update.path));
+    if (error instanceof ChangedMeanwhile) return failed(`${error.message} Merge again.`);
     if (!move) throw error;
     return failed(`The update from base could not be recorded, so it was undone: ${(error as Error).message}`);
   }

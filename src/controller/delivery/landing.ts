@@ -1,9 +1,9 @@
-import { lstatSync, mkdirSync, renameSync } from "node:fs";
+import { mkdirSync, renameSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { inPinnedFolder } from "#lib/runtime/pinned-folder.ts";
 import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import { lookAt } from "../base/paths.ts";
-import { lookInside } from "../workspace/git/file-content.ts";
+import { entryAt, hasChangedSince } from "./changed-since.ts";
 import { ensureParents } from "./copy-files.ts";
 
 /** A path of a copy that gets another file or link, or loses the one it has. */
@@ -30,19 +30,27 @@ export class Landing {
     return join(folder, "new");
   }
 
-  async land(): Promise<void> {
+  /** Fails where something was written at one of the paths since the copy was looked at, by the clock of the disk. */
+  async land({ lookedAt }: { lookedAt: number }): Promise<void> {
     const { copyRoot, folder, paths } = this.#plan;
     mkdirSync(join(folder, "old"), { recursive: true, mode: 0o700 });
     const slices = new TimeSlices();
     for (const [index, { path, isNew }] of paths.entries()) {
       await slices.pause();
+      const found = entryAt(copyRoot, path);
+      if (found && !found.isDirectory() && hasChangedSince(copyRoot, path, lookedAt)) throw new ChangedMeanwhile(path);
       if (isNew) ensureParents(copyRoot, path);
       // What is a folder by now holds other files.
-      else if (lookInside(copyRoot, path, (name) => lstatSync(name).isDirectory()) !== false) continue;
+      else if (found?.isDirectory() !== false) continue;
       inPinnedFolder(copyRoot, dirname(path), () => {
         if (lookAt(basename(path))) renameSync(basename(path), this.#old(index));
         if (isNew) renameSync(this.#new(path), basename(path));
       });
+    }
+    // A program that had one open may have written until now.
+    for (const [index, { path }] of paths.entries()) {
+      const old = lookAt(this.#old(index));
+      if (old?.isFile() && old.mtimeMs >= lookedAt) throw new ChangedMeanwhile(path);
     }
   }
 
@@ -68,5 +76,12 @@ export class Landing {
 
   #old(index: number): string {
     return join(this.#plan.folder, "old", String(index));
+  }
+}
+
+/** Somebody works on a file that was to be replaced. */
+export class ChangedMeanwhile extends Error {
+  constructor(path: string) {
+    super(`${path} changed in this thread meanwhile, so nothing was replaced.`);
   }
 }

@@ -12,6 +12,7 @@ import type { PendingMerge } from "../storage/delivery/delivery-records.ts";
 import type { Checkpoint } from "../workspace/records.ts";
 import type { BaseConflict, BaseUpdated, BaseUpdateRequest } from "./base-update.ts";
 import { updateFromBase } from "./base-update.ts";
+import { diskTime } from "./changed-since.ts";
 import { moveCheckpoint } from "./checkpoint-move.ts";
 import type { RepoServices } from "./delivery-services.ts";
 import type { MergeOutcome, MergeRequest } from "./merge.ts";
@@ -176,6 +177,7 @@ export class RepoMerge {
     const { delivery, git, identity, isBusy, isUncommitted, scratchRoot } = this.#options;
     const failed = (message: string) => ({ status: "failed", message }) as const;
     if (isBusy(threadId)) return failed("Wait for the current run to finish.");
+    const lookedAt = await diskTime(await scratchRoot());
     if (await isUncommitted(threadId, context)) return failed("Working tree has uncommitted changes.");
     const { objectsRoot, root, workspace } = context;
     const { checkpoint } = workspace;
@@ -193,6 +195,7 @@ export class RepoMerge {
       base: { name: target, sha: base.head },
       identity: author,
       scratchRoot: await scratchRoot(),
+      lookedAt,
       ...how,
       persist: (update) => this.#record(threadId, workspace.id, target, author, update),
     });

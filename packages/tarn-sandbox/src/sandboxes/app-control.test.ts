@@ -84,7 +84,8 @@ test.each(["setups run again", "the sandbox is rebuilt"])(
       engine.rebuildSandbox(THREAD);
       await vi.waitFor(() => expect(engine.rebuildStatus(THREAD)?.state).toBe("completed"));
     }
-    expect(ensure).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ container: "container" }), ["jq"]);
+    const container = expect.objectContaining({ container: "container" });
+    expect(ensure).toHaveBeenCalledExactlyOnceWith(container, ["jq"], expect.anything());
     expect(shellEnv).toHaveBeenCalled();
   },
 );

@@ -29,7 +29,7 @@ export class AppControl {
 
   /** Starts the app, or all. Those that run are left as they are. */
   async start(sandboxId: string, app: string | undefined): Promise<LoadedPlan> {
-    const { context, launcher, modes, reads, recreation } = this.#parts;
+    const { context, launcher, modes, reads, recreation, workflows } = this.#parts;
     const steps = this.#steps;
     const loaded = await steps.loadForChange(sandboxId, { prepare: true });
     const { plan, workspace } = loaded;
@@ -38,11 +38,7 @@ export class AppControl {
     modes.activated(workspace.id);
     const apps = withOwed(plan, picked, recreation.takeRelaunch(workspace.id));
 
-    const started = context
-      .timed("start.servicesStarted", () =>
-        steps.ensureServices(target, workspace.id, plan, "with-sandbox", { settle: false }),
-      )
-      .catch(() => []); // The status tells of it.
+    const started = context.timed("start.servicesStarted", () => steps.beginServices(target, workspace.id, plan));
     let hasWaited = false;
     await launcher.launch({
       sandboxId,
@@ -54,14 +50,13 @@ export class AppControl {
       ...resetOf(plan, app),
       async servicesReady(names) {
         hasWaited = true;
-        await started;
         await context.timed(`start.servicesReady(${names.join()})`, () =>
           steps.waitServices(target, workspace.id, plan, names),
         );
       },
     });
+    await workflows.aside(() => started);
     if (!hasWaited) {
-      await started;
       const names = context.servicePlan(plan).run.map(({ name }) => name);
       await steps.waitServices(target, workspace.id, plan, names, { verdict: true });
     }
@@ -70,7 +65,7 @@ export class AppControl {
   }
 
   async stop(sandboxId: string, app: string | undefined): Promise<EnvironmentStatus> {
-    const { context, reads, recreation } = this.#parts;
+    const { context, reads, recreation, workflows } = this.#parts;
     const current = context.deps.sandboxes.workspace(sandboxId);
     const { kind } = await reads.load(current);
     if (current && (kind === "none" || kind === "invalid")) {
@@ -80,6 +75,8 @@ export class AppControl {
     const loaded = await this.#steps.loadForChange(sandboxId, { prepare: false });
     const { plan, workspace } = loaded;
     const picked = pick(plan, app);
+    const names = picked.map(({ name }) => name);
+    workflows.stopped(app === undefined ? [...names, ...setupUnitNames(plan)] : names);
     const running = await context.runningTarget(workspace.id);
     if (typeof running !== "string") {
       await this.#stopUnits(running.target, plan, picked, app === undefined);
@@ -87,10 +84,7 @@ export class AppControl {
       const runtime = await this.#steps.runtimePlanOrDeclared(workspace, plan);
       await this.#steps.writeShells(sandboxId, workspace, running.target, runtime);
     }
-    recreation.drop(
-      workspace.id,
-      picked.map(({ name }) => name),
-    );
+    recreation.drop(workspace.id, names);
     return reads.statusOf(loaded);
   }
 
@@ -194,7 +188,7 @@ export class AppControl {
 
   /** Runs one repository's or one app's setup now, and starts nothing. */
   async setupTarget(sandboxId: string, { repo, app, includeRepo }: SetupTarget): Promise<SetupOutcome> {
-    const { context, reads } = this.#parts;
+    const { context, reads, workflows } = this.#parts;
     const loaded = await reads.load(context.deps.sandboxes.workspace(sandboxId));
     if (loaded.kind === "invalid") return refused(`apps.yml cannot be used: ${loaded.message}`);
     if (loaded.kind === "none") return refused("This project has no apps.yml, so there is no setup to run.");
@@ -251,7 +245,7 @@ export class AppControl {
         },
       });
     for (const { what, step } of steps) {
-      const exitCode = await context.deps.containers.apps.runSetup(running.target, step);
+      const exitCode = await workflows.aside(() => context.deps.containers.apps.runSetup(running.target, step));
       if (exitCode !== 0)
         return refused(`${what} failed (exit ${exitCode})${await this.#lastLines(running.target, step)}`);
     }

@@ -177,14 +177,22 @@ export type Services = {
   ): Promise<EnvironmentService[]>;
   /** Names the services that a start with the sandbox would bring up, but for those that failed at it. */
   owed(target: ServiceTarget, plan: ServicesPlan): Promise<string[]>;
-  /** Names the services that it started. It never fails: what went wrong is in the status. */
+  /**
+   * Names the services that it started. It never fails: what went wrong is in the status. `onFetch` hears that it has to
+   * wait for an image.
+   */
   ensure(
     target: ServiceTarget,
     plan: ServicesPlan,
     which: ServiceStarts,
-    options?: { names?: readonly string[]; onWork?: (() => void) | undefined; settle?: boolean },
+    options?: {
+      names?: readonly string[];
+      onWork?: (() => void) | undefined;
+      onFetch?: (() => void) | undefined;
+      settle?: boolean;
+    },
   ): Promise<string[]>;
-  /** Waits until they serve or ended; with `verdict` as their status will tell it. It never fails. */
+  /** Waits until they serve or ended, also for those that are about to start; with `verdict` as their status will tell it. It never fails. */
   waitReady(
     target: ServiceTarget,
     plan: ServicesPlan,

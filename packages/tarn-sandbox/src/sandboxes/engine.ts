@@ -67,6 +67,7 @@ export class SandboxEngine {
       plans,
       shellEnv,
       recreation,
+      workflows,
       watch: (sandboxId) => reads.watch(sandboxId),
       settleMs: Math.max(0, deps.options?.settleMs ?? LAUNCH_SETTLE_MS),
     });
@@ -169,6 +170,11 @@ export class SandboxEngine {
 
   sourceRevision(sandboxId: string, app: string): Promise<string> {
     return this.#rebuilds.sourceRevision(sandboxId, app);
+  }
+
+  /** What is worth waiting for before a run asks for its container. */
+  toolsToStartWith(workspace: Pick<SandboxWorkspace, "id" | "hostPath">): Promise<readonly string[]> {
+    return this.#hooks.toolsToStartWith(workspace);
   }
 
   ensureForRun(workspace: Pick<SandboxWorkspace, "id" | "hostPath">, hooks?: EnsureHooks): Promise<EnsuredContainer> {

@@ -46,21 +46,8 @@ export class ForkSetup {
     };
   }
 
-  /** A container's first steps, beside which its services may start. It never fails. */
-  async forked(
-    workspaceId: string,
-    container: NewContainer,
-    alongside: (() => Promise<unknown>) | null = null,
-    { wait = true } = {},
-  ): Promise<void> {
-    const services = alongside?.().catch((error) =>
-      this.#context.log(`Could not start the services early (${kindOf(error)}); they start before the apps.`),
-    );
-    await this.#firstSteps(workspaceId, container);
-    if (wait) await services;
-  }
-
-  async #firstSteps(workspaceId: string, container: NewContainer): Promise<void> {
+  /** A container's first steps. It never fails. */
+  async forked(workspaceId: string, container: NewContainer): Promise<void> {
     const { timed } = this.#context;
     const profile = timed("fork.writeProfile", () => this.#shellEnv.writeProfile(container));
     if (container.action === "created" && container.tier === "L2") {

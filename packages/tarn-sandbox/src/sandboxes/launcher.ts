@@ -20,6 +20,7 @@ import type { Recreation } from "./recreation.ts";
 import { startsWithSandbox } from "./recreation.ts";
 import type { RuntimePlans } from "./runtime-plans.ts";
 import type { ShellEnv } from "./shell-env.ts";
+import type { SandboxWorkflows } from "./workflows.ts";
 
 const SETTLE_POLL_MS = 250;
 /** What its startup makes anew, so that nothing old may stay. */
@@ -50,6 +51,7 @@ type LauncherOptions = {
   plans: RuntimePlans;
   shellEnv: ShellEnv;
   recreation: Recreation;
+  workflows: SandboxWorkflows;
   /** Follows the start, so that views of it stay fresh. */
   watch(sandboxId: string): void;
   settleMs: number;
@@ -76,7 +78,7 @@ export class Launcher {
   }
 
   async launch(launch: Launch): Promise<void> {
-    const { context, plans, recreation, shellEnv } = this.#options;
+    const { context, plans, shellEnv, workflows } = this.#options;
     const { log, timed } = context;
     const { plan, sandboxId, servicesReady, target, tools, workspace } = launch;
     const apps = await context.presentApps(workspace, launch.apps);
@@ -136,13 +138,12 @@ export class Launcher {
     const batch = randomUUID();
     const siblings = units.map(({ unit }) => unit.name);
     await timed(`launch.units(${units.length})`, () =>
-      recreation.awaiting(workspace.id, siblings, (left) =>
-        Promise.all(
-          units.map(async ({ needs, unit }) => {
-            await ready(needs);
-            if (left.has(unit.name)) await context.deps.containers.apps.launch(target, { ...unit, batch, siblings });
-          }),
-        ),
+      Promise.all(
+        units.map(async ({ needs, unit }) => {
+          await ready(needs);
+          if (workflows.wasStopped(unit.name)) return;
+          await context.deps.containers.apps.launch(target, { ...unit, batch, siblings });
+        }),
       ),
     );
   }
@@ -152,10 +153,13 @@ export class Launcher {
    * that can't be installed.
    */
   async installTools(target: ContainerTarget, tools: readonly string[]): Promise<void> {
-    const { deps, log, timed } = this.#options.context;
+    const { context, workflows } = this.#options;
+    const { deps, log, timed } = context;
     const { toolchain } = deps.containers;
     if (!toolchain) return;
-    const { state } = await timed("launch.toolchain", () => toolchain.ensure(target, tools));
+    const { state } = await timed("launch.toolchain", () =>
+      workflows.asideOnceLong((onWork) => toolchain.ensure(target, tools, { onWork })),
+    );
     if (state === "failed") log("The project’s tools could not be installed before starting its apps.");
   }
 
@@ -169,18 +173,15 @@ export class Launcher {
     target: ContainerTarget,
     {
       everything = false,
-      left,
       onWork,
       tools = null,
     }: {
       everything?: boolean;
-      /** The others were stopped since the start began. */
-      left?: ReadonlySet<string>;
       onWork?(work: { setup: boolean }): void;
       tools?: readonly string[] | null;
     } = {},
   ): Promise<PlannedApp[]> {
-    const { context, recreation, watch } = this.#options;
+    const { context, recreation, watch, workflows } = this.#options;
     const names = [...plan.apps.map(({ name }) => name), ...setupUnitNames(plan)];
     const isOwed = recreation.owes(workspace.id);
     let state: AppsState | null = null;
@@ -194,7 +195,7 @@ export class Launcher {
     const owed = recreation.takeRelaunch(workspace.id);
     const isDue = ({ name }: PlannedApp) => {
       const unit = state?.apps.get(name);
-      if (left && !left.has(name)) return false;
+      if (workflows.wasStopped(name)) return false;
       if (everything && !unit?.alive) return true;
       return isOwed ? owed.has(name) : startsWithSandbox(unit);
     };

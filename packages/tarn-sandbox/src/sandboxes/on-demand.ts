@@ -79,21 +79,18 @@ export class OnDemand {
   }
 
   async #activate(sandboxId: string, everything: boolean): Promise<void> {
-    const { launcher, modes, plans, recreation } = this.#parts;
+    const { launcher, modes, plans } = this.#parts;
     const steps = this.#steps;
     const loaded = await steps.loadForChange(sandboxId, { prepare: false });
     const { plan, workspace } = loaded;
     const wasFull = modes.mode(workspace.id) === "full";
-    const names = plan.apps.map(({ name }) => name);
-    await recreation.awaiting(workspace.id, names, async (left) => {
-      const target = await steps.ensureForApps(sandboxId, loaded);
-      modes.activated(workspace.id);
-      // In a sandbox that had them all, what the person stopped stays so.
-      await steps.ensureServices(target, workspace.id, plan, wasFull && !everything ? "with-sandbox" : "all");
-      const runtime = await steps.runtimePlanOrDeclared(workspace, plan);
-      await plans.syncManaged(workspace, target, plan, runtime);
-      await steps.writeShells(sandboxId, workspace, target, runtime);
-      await launcher.launchDue(sandboxId, loaded, target, { tools: plan.tools, everything, left });
-    });
+    const target = await steps.ensureForApps(sandboxId, loaded);
+    modes.activated(workspace.id);
+    // In a sandbox that had them all, what the person stopped stays so.
+    await steps.ensureServices(target, workspace.id, plan, wasFull && !everything ? "with-sandbox" : "all");
+    const runtime = await steps.runtimePlanOrDeclared(workspace, plan);
+    await plans.syncManaged(workspace, target, plan, runtime);
+    await steps.writeShells(sandboxId, workspace, target, runtime);
+    await launcher.launchDue(sandboxId, loaded, target, { tools: plan.tools, everything });
   }
 }

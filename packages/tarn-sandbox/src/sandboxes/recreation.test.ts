@@ -33,6 +33,21 @@ test("apps go on in a container with other ports, and those that had ended stay 
   });
 });
 
+test("apps come back after a run also when the next prompt asks for the container before their database is up", async () => {
+  const { deps, engine, news, world } = scriptedSandbox(appsAt(3000));
+  await engine.start(THREAD, "web");
+  world.apps = appsAt(4000);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  deps.containers.services!.waitReady = () => promise;
+  const idle = engine.sandboxIdle(THREAD);
+  await settled();
+  await engine.ensureForRun({ id: "copy", hostPath: "/copy" });
+  news();
+  resolve();
+  await idle;
+  expect(news()).toEqual(["launched web"]);
+});
+
 test("services and apps that end because a run needs other ports come back after it", async () => {
   const { engine, news, world } = scriptedSandbox(appsAt(3000));
   await engine.start(THREAD);

@@ -40,10 +40,10 @@ function portList(ports: readonly number[]): string {
 /** Carries over what the apps did when their container is replaced: who ran runs again, who had ended stays ended. */
 export class Recreation {
   readonly #context: EngineContext;
+  /** The apps that a replaced container had run, until they start in the new one. */
   readonly #relaunch = new Map<string, Set<string>>();
-  readonly #carried = new Map<string, CarriedUnit[]>();
-  /** The apps that are about to start, by the start that will do it. */
-  readonly #awaited = new Set<{ workspaceId: string; names: Set<string> }>();
+  /** What was noted before a container that may then have stayed. */
+  readonly #noted = new Map<string, AppsBefore>();
 
   constructor(context: EngineContext) {
     this.#context = context;
@@ -55,9 +55,7 @@ export class Recreation {
     const isRunning = containers.workspace.receipt(workspaceId)?.phase === "running";
     if (!mayReplace || !isRunning || !layoutDiffers(this.#context, workspaceId, plan)) return;
     const before = await this.appsBefore(workspaceId, plan);
-    if (!before) return;
-    this.#relaunch.set(workspaceId, new Set([...(this.#relaunch.get(workspaceId) ?? []), ...before.alive]));
-    this.#carried.set(workspaceId, before.kept);
+    if (before) this.#noted.set(workspaceId, before);
   }
 
   async appsBefore(workspaceId: string, { apps }: EnvironmentPlan): Promise<AppsBefore | null> {
@@ -83,16 +81,14 @@ export class Recreation {
     { action }: Pick<EnsuredContainer, "action">,
     target: ContainerTarget,
   ): Promise<void> {
-    const carried = this.#carried.get(workspaceId) ?? [];
-    this.#carried.delete(workspaceId);
-    if (action !== "created") {
-      // The same container knows by itself what ran in it.
-      this.forget(workspaceId);
-      return;
-    }
-    if (carried.length === 0) return;
+    const noted = this.#noted.get(workspaceId);
+    this.#noted.delete(workspaceId);
+    // The same container knows by itself what ran in it.
+    if (action !== "created" || !noted) return;
+    this.#relaunch.set(workspaceId, new Set([...(this.#relaunch.get(workspaceId) ?? []), ...noted.alive]));
+    if (noted.kept.length === 0) return;
     try {
-      await this.#context.deps.containers.apps.carry(target, carried);
+      await this.#context.deps.containers.apps.carry(target, noted.kept);
     } catch (error) {
       this.#context.log(`Could not carry the stopped apps into the replaced workspace container (${kindOf(error)}).`);
     }
@@ -112,26 +108,7 @@ export class Recreation {
 
   /** The person stopped them. */
   drop(workspaceId: string, names: readonly string[]): void {
-    const starts = [...this.#awaited].filter((start) => start.workspaceId === workspaceId);
-    for (const name of names) {
-      this.#relaunch.get(workspaceId)?.delete(name);
-      for (const start of starts) start.names.delete(name);
-    }
-  }
-
-  /** Starts apps that may have to wait for something first. Those that the person stops meanwhile leave the list. */
-  async awaiting<Result>(
-    workspaceId: string,
-    names: readonly string[],
-    start: (left: ReadonlySet<string>) => Promise<Result>,
-  ): Promise<Result> {
-    const awaited = { workspaceId, names: new Set(names) };
-    this.#awaited.add(awaited);
-    try {
-      return await start(awaited.names);
-    } finally {
-      this.#awaited.delete(awaited);
-    }
+    for (const name of names) this.#relaunch.get(workspaceId)?.delete(name);
   }
 
   forget(workspaceId: string): void {

@@ -89,6 +89,18 @@ test("tools are looked for again only when they or the container changed", async
   expect(ensure).toHaveBeenCalledTimes(2);
 });
 
+test("only a run that gets a new container has an image with its tools to wait for", async () => {
+  const { engine, world } = scriptedSandbox(APPS);
+  expect(await engine.toolsToStartWith(COPY)).toEqual(["jq"]);
+  await engine.ensureForRun(COPY);
+  world.apps = APPS.replace("jq", "ripgrep");
+  expect(await engine.toolsToStartWith(COPY)).toEqual([]);
+  world.apps = world.apps.replace("3000", "4000");
+  expect(await engine.toolsToStartWith(COPY)).toEqual(["ripgrep"]);
+  world.terminals = true;
+  expect(await engine.toolsToStartWith(COPY)).toEqual([]);
+});
+
 test("a container that ended under its run comes back with tools, services and apps", async () => {
   const { deps, engine, news, world } = scriptedSandbox(APPS);
   const ensure = vi.fn(async (): Promise<ToolchainResult> => ({ state: "installed", tools: ["jq"] }));

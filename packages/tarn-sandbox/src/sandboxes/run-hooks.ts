@@ -69,6 +69,19 @@ export class RunHooks {
     return ensured;
   }
 
+  /** The tools with which a run's container starts; none where the run goes on in the one that the thread has. */
+  async toolsToStartWith(workspace: CopiedWorkspace): Promise<readonly string[]> {
+    const { context } = this.#parts;
+    const { containers, sandboxes } = context.deps;
+    const loaded = await this.#load(workspace);
+    if (loaded?.kind !== "ok") return [];
+    const phase = containers.workspace.receipt(workspace.id)?.phase;
+    const isThere = phase === "created" || phase === "running";
+    const mayReplace = !this.#steps.terminalsOpen(sandboxes.sandboxOfWorkspace(workspace.id));
+    const isNew = !isThere || (mayReplace && layoutDiffers(context, workspace.id, loaded.plan));
+    return isNew ? loaded.plan.tools : [];
+  }
+
   /** A running container stays as it is: the side question is asked while a run may be at work in it. */
   ensureForAside(workspace: CopiedWorkspace): Promise<EnsuredContainer> {
     return this.#ensureWithoutApps(workspace, {}, false);

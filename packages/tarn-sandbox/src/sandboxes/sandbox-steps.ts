@@ -85,19 +85,14 @@ export class SandboxSteps {
     modes.awake(workspace.id);
     this.keepFiles(loaded);
     await recreation.afterEnsure(workspace.id, ensured, target);
-    const startsServices = ensured.action === "created" && servicesAlongside;
-    let started: string[] = [];
-    const alongside = async () => {
-      started = await context.timed("fork.servicesAlongside", () =>
-        this.ensureServices(target, workspace.id, plan, "with-sandbox", { settle: false }),
-      );
-    };
-    await context.timed("fork.forked", () =>
-      forks.forked(workspace.id, ensured, startsServices ? alongside : null, {
-        wait: !servicesInBackground,
-      }),
-    );
-    if (!servicesInBackground) await this.waitServices(target, workspace.id, plan, started);
+    // They come up beside the container's first steps, during which nobody else may work on it.
+    const services =
+      ensured.action === "created" && servicesAlongside
+        ? context.timed("fork.servicesAlongside", () => this.beginServices(target, workspace.id, plan))
+        : null;
+    await context.timed("fork.forked", () => forks.forked(workspace.id, ensured));
+    if (services && !servicesInBackground)
+      await this.waitServices(target, workspace.id, plan, await this.#parts.workflows.aside(() => services));
     return target;
   }
 
@@ -128,23 +123,43 @@ export class SandboxSteps {
     }
   }
 
-  /** Starts services, and names those that it started. While they come up, others have their turn at the sandbox. */
+  /** Starts services and keeps the sandbox's turn. Gives those that it started, and never fails: the status tells. */
+  async beginServices(
+    target: ContainerTarget,
+    workspaceId: string,
+    plan: Pick<EnvironmentPlan, "services" | "unknown">,
+  ): Promise<string[]> {
+    const { context } = this.#parts;
+    const { services } = context.deps.containers;
+    if (!services) return [];
+    try {
+      const serviceTarget = { ...target, workspaceId };
+      return await services.ensure(serviceTarget, context.servicePlan(plan), "with-sandbox", { settle: false });
+    } catch (error) {
+      context.log(`Could not start the sandbox's services (${kindOf(error)}).`);
+      return [];
+    }
+  }
+
+  /**
+   * Starts services, and names those that it started. While their images are fetched, and while they come up, others have
+   * their turn at the sandbox.
+   */
   async ensureServices(
     target: ContainerTarget,
     workspaceId: string,
     plan: Pick<EnvironmentPlan, "services" | "unknown">,
     which: ServiceStarts,
-    { settle = true, ...options }: { names?: readonly string[]; onWork?: () => void; settle?: boolean } = {},
+    options: { names?: readonly string[]; onWork?: () => void } = {},
   ): Promise<string[]> {
-    const { context } = this.#parts;
+    const { context, workflows } = this.#parts;
     const { services } = context.deps.containers;
     if (!services) return [];
     const serviceTarget = { ...target, workspaceId };
-    const started = await services.ensure(serviceTarget, context.servicePlan(plan), which, {
-      ...options,
-      settle: false,
-    });
-    if (settle) await this.waitServices(target, workspaceId, plan, started);
+    const started = await workflows.asideOnceLong((onFetch) =>
+      services.ensure(serviceTarget, context.servicePlan(plan), which, { ...options, onFetch, settle: false }),
+    );
+    await this.waitServices(target, workspaceId, plan, started);
     return started;
   }
 

@@ -26,12 +26,42 @@ test("a service that comes up slowly holds up neither a terminal nor the person 
   expect(news()).toEqual([]);
 });
 
-test("what the person stops meanwhile does not start in the background either", async () => {
+type Engine = ReturnType<typeof slow>["engine"];
+
+test.each<[string, (engine: Engine) => unknown]>([
+  ["the start in the background", (engine) => engine.requestStart(THREAD)],
+  ["a restart", (engine) => engine.restart(THREAD)],
+  ["a set-up that runs again", (engine) => engine.rerunSetup(THREAD)],
+  ["a rebuild", (engine) => engine.rebuildSandbox(THREAD)],
+])("what the person stops during %s stays stopped", async (_, begin) => {
   const { comeUp, engine, news } = slow();
-  await engine.requestStart(THREAD);
+  const begun = begin(engine);
   await settled();
   await engine.stop(THREAD, "web");
   comeUp();
+  await begun;
   await settled();
   expect(news().filter((what) => what.startsWith("launched"))).toEqual(["launched docs"]);
+});
+
+test("neither a set-up that hangs nor an image that is fetched keeps the next prompt waiting", async () => {
+  const { deps, engine, news } = scriptedSandbox(APPS.replace("{startup: serve}", "{startup: serve, setup: [build]}"));
+  await engine.start(THREAD);
+  news();
+  const { promise, resolve } = Promise.withResolvers<void>();
+  deps.containers.apps.runSetup = () => promise.then(() => 0);
+  const settingUp = engine.setupTarget(THREAD, { app: "web" });
+  await engine.ensureForRun(COPY);
+  const { ensure } = deps.containers.services!;
+  deps.containers.services!.ensure = async (...given) => {
+    given[3]?.onFetch?.();
+    await promise;
+    return ensure(...given);
+  };
+  const starting = engine.restart(THREAD);
+  await engine.ensureForRun(COPY);
+  expect(news()).toEqual(["found container 1", "found container 1", "stopped web,docs", "found container 1"]);
+  resolve();
+  expect(await settingUp).toEqual({ ok: true });
+  await starting;
 });

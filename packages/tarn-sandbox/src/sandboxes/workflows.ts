@@ -13,6 +13,8 @@ type Turn = {
   next: Promise<void> | null;
   /** How many of its steps wait aside. */
   asides: number;
+  /** The apps that were stopped while it waited. */
+  stopped: Set<string>;
 };
 
 /**
@@ -33,7 +35,7 @@ export class SandboxWorkflows {
 
   async run<Result>(key: string, work: () => Promise<Result>): Promise<Result> {
     this.use(key);
-    const turn: Turn = { key, end: null, next: null, asides: 0 };
+    const turn: Turn = { key, end: null, next: null, asides: 0, stopped: new Set() };
     await this.#take(turn);
     try {
       return await this.#turn.run(turn, work);
@@ -81,6 +83,26 @@ export class SandboxWorkflows {
         this.#asides.delete(turn);
       }
     }
+  }
+
+  /** The same for work that only sometimes takes minutes, and says so when it turns out. */
+  async asideOnceLong<Result>(begin: (takesLong: () => void) => Promise<Result>): Promise<Result> {
+    const { promise: long, resolve } = Promise.withResolvers<"long">();
+    const work = begin(() => resolve("long"));
+    const isLong = (await Promise.race([work, long])) === "long";
+    return isLong ? this.aside(() => work) : work;
+  }
+
+  /** Somebody stopped these apps. That holds for the workflows that were about to start them. */
+  stopped(names: readonly string[]): void {
+    const own = this.#turn.getStore();
+    for (const turn of this.#asides)
+      if (turn !== own && turn.key === own?.key) for (const name of names) turn.stopped.add(name);
+  }
+
+  /** Whether the app was stopped since the workflow at work began. */
+  wasStopped(name: string): boolean {
+    return this.#turn.getStore()?.stopped.has(name) ?? false;
   }
 
   /** Whether a workflow of the sandbox waits aside, and goes on later. */

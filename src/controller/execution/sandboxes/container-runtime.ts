@@ -97,6 +97,7 @@ export class ContainerRuntime {
       docker: docker.run,
       containers,
       enabled: env["TARN_LOCAL_PROJECT_IMAGES"] !== "0",
+      toolsToStartWith: (workspace) => this.sandboxes.toolsToStartWith(workspace),
       log,
     });
     const sandboxes = threadSandboxes({

@@ -48,6 +48,8 @@ export type ProjectImagesOptions = {
   containers: WorkspaceContainers;
   /** False where each container sets itself up. */
   enabled: boolean;
+  /** The tools that the thread's next container starts with; none while it keeps the one that it has. */
+  toolsToStartWith(workspace: { id: string; hostPath: string }): Promise<readonly string[]>;
   log: Log;
 };
 
@@ -206,22 +208,23 @@ export class ProjectImages {
     return this.builds.view(projectId);
   }
 
-  /** Has a run wait for the image with its project's tools. It never fails: containers can install them too. */
+  /**
+   * Has a run that gets a new container wait for the image with its tools. It never fails: containers can install them
+   * too.
+   */
   async awaitToolchain(
     threadId: string,
     onProgress: (progress: string) => void,
   ): Promise<"ready" | "built" | "failed"> {
-    const { containers, controller, enabled, log } = this.#options;
-    if (!enabled) return "ready";
+    const { containers, controller, enabled, log, toolsToStartWith } = this.#options;
+    const workspace = controller.workspaces.forThread(threadId);
+    if (!enabled || !workspace) return "ready";
     try {
-      const { projectId } = controller.threads.get(threadId);
-      const plan = await this.#plan(projectId);
-      if (!plan || plan.tools.length === 0) return "ready";
+      const tools = await toolsToStartWith(workspace);
+      if (tools.length === 0) return "ready";
       const location = await containers.location();
-      const awaitL1 = () => this.tiers.awaitL1(location, projectId, plan.tools);
-      const outcome = await this.builds.awaitToolchain(projectId, awaitL1, onProgress);
-      if (outcome !== "failed") void this.prebuild(projectId);
-      return outcome;
+      const awaitL1 = () => this.tiers.awaitL1(location, workspace.projectId, tools);
+      return await this.builds.awaitToolchain(workspace.projectId, awaitL1, onProgress);
     } catch (error) {
       log("Could not prepare the project's toolchain image; the sandbox starts from the base image.", error);
       return "failed";

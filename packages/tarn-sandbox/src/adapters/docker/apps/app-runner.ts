@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { KeyedQueue } from "#shared/keyed-queue.ts";
+import { COMMAND_VARIABLE } from "#shared/sandbox/command-label.ts";
 import { repoSetupUnit } from "#shared/sandbox/unit-names.ts";
 import { appWorkdir, repoKey } from "../../../definition/plan/workspace-places.ts";
 import { kindOf } from "../../../failure-text.ts";
@@ -187,7 +188,8 @@ export class AppRunner implements AppUnits {
     try {
       result = await this.exec(target, APP_SETUP_TARGET_SCRIPT, args, {
         input: step.envScript,
-        env: [`TARN_SETUP_TARGET=${tag}`],
+        // It ends with the run that asked for it.
+        env: [`TARN_SETUP_TARGET=${tag}`, `${COMMAND_VARIABLE}=1`],
         timeoutMs: setupTimeoutMs + SETUP_TARGET_HOST_GRACE_MS,
         asUser: true,
       });

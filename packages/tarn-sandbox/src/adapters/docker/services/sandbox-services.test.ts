@@ -1,6 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { readdir } from "node:fs/promises";
-import { expect, test } from "vitest";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test } from "vitest";
 import { describeWith } from "#test/machine.ts";
 import { serviceSandbox } from "#test/service-sandbox.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -101,6 +103,27 @@ describeWith("a Docker engine", "the services of a sandbox", () => {
     ]);
     await expect(services.stop(target, plan, ["cache", "slow"])).rejects.toThrow("so it was left alone.");
     expect(docker("ps", "-q", "--no-trunc", "--filter", `id=${stranger}`)).toBe(stranger);
+  });
+
+  test("do not wait for the image of another one, which the person may stop meanwhile", async () => {
+    const { services, target } = await serviceSandbox();
+    const { promise: asked, resolve: ask } = Promise.withResolvers<void>();
+    const { promise: answered, resolve: answer } = Promise.withResolvers<void>();
+    const registry = createServer((_, response) => {
+      ask();
+      void answered.then(() => response.writeHead(404).end());
+    });
+    await new Promise<void>((listening) => registry.listen(0, "127.0.0.1", listening));
+    onTestFinished(() => void registry.close());
+    const { port } = registry.address() as AddressInfo;
+    const plan = planOf(CACHE, `far: {image: "127.0.0.1:${port}/far:1"}`);
+    const ensured = services.ensure(target, plan, "all");
+    await asked;
+    await services.waitReady(target, plan, ["cache"]);
+    expect(await services.status(target, plan)).toMatchObject([{ status: "up" }, { status: "starting" }]);
+    await services.stop(target, plan, ["far"]);
+    answer();
+    expect(await ensured).toEqual(["cache"]);
   });
 
   test("get no folder of this machine, whatever their image calls its own", async () => {

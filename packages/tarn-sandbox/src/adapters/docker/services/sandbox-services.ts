@@ -32,14 +32,19 @@ type SandboxServicesOptions = {
 
 type Facts = { sandbox: SandboxFacts; states: ReadonlyMap<string, ServiceState> };
 
+/** A service that is about to start. */
+type Start = { service: RunService; settled: Promise<void>; settle(): void; isStopped: boolean };
+
 /** Decides when the services of a sandbox run, and tells how they stand. */
 export class SandboxServices implements Services {
   readonly containers: ServiceContainers;
   readonly #options: SandboxServicesOptions;
   /** Why the last start of a service failed. */
   readonly #failures = new Map<string, string>();
-  /** The services whose image is on its way. */
+  /** The images that are on their way, by their names, and the services that need them. */
+  readonly #fetches = new Map<string, Promise<void>>();
   readonly #pulling = new Set<string>();
+  readonly #starts = new Set<Start & { key: string }>();
   /** The services whose last start has told what it can of their data. */
   readonly #told = new Set<string>();
 
@@ -87,38 +92,86 @@ export class SandboxServices implements Services {
     {
       names,
       onWork,
+      onFetch,
       settle = true,
-    }: { names?: readonly string[]; onWork?: (() => void) | undefined; settle?: boolean } = {},
+    }: {
+      names?: readonly string[];
+      onWork?: (() => void) | undefined;
+      onFetch?: (() => void) | undefined;
+      settle?: boolean;
+    } = {},
   ): Promise<string[]> {
     const { log } = this.#options;
     const declared = run.map(({ name }) => name);
-    const wanted = names ? run.filter(({ name }) => names.includes(name)) : run;
-    const started = await this.containers.serialize(target, async () => {
-      if (!names && !unknown)
-        await this.containers
-          .removeUndeclared(target, declared)
-          .catch((error) => log(`Could not remove services that are no longer declared (${kindOf(error)}).`));
-      if (wanted.length === 0) return [];
-      let facts: Facts;
-      try {
-        facts = await this.#facts(target, wanted);
-      } catch (error) {
-        log(`Could not read the services before starting them (${kindOf(error)}).`);
-        return [];
-      }
-      const due = wanted.filter(({ name }) => isDue(facts.states.get(name)!, facts.sandbox, which));
-      if (due.length === 0) return [];
-      onWork?.();
-      // Services look for each other as soon as they run.
-      await this.containers.hosts(target, declared);
-      const running = await Promise.all(due.map(async (service) => this.#start(target, service, facts)));
-      const started = due.filter((_, index) => running[index]);
-      if (started.length > 0) await this.containers.mark(target, "clear", namesOf(started));
-      return started;
-    });
-    // Not in turn: who stops a service that comes up slowly need not wait for it.
-    if (settle && started.length > 0) await this.#settle(target, started, true);
-    return namesOf(started);
+    const starts = run.filter(({ name }) => !names || names.includes(name)).map((one) => this.#announce(target, one));
+    const begin = (some: readonly Start[]) => this.#begin(target, some, { declared, which, onWork });
+    try {
+      const { started, left } = await this.containers.serialize(target, async () => {
+        if (!names && !unknown)
+          await this.containers
+            .removeUndeclared(target, declared)
+            .catch((error) => log(`Could not remove services that are no longer declared (${kindOf(error)}).`));
+        return begin(starts);
+      });
+      for (const start of starts) if (!left.includes(start)) start.settle();
+      if (left.length > 0) onFetch?.();
+      // Not in turn: an image may take a quarter of an hour, in which others are started and stopped.
+      const fetched = left.map(async (start) => {
+        const isThere = await this.#fetchImage(target, start.service);
+        if (isThere) started.push(...(await this.containers.serialize(target, () => begin([start]))).started);
+        start.settle();
+      });
+      await Promise.all(fetched);
+      // Nor this: who stops a service that comes up slowly need not wait for it.
+      if (settle && started.length > 0) await this.#settle(target, started, true);
+      return namesOf(started);
+    } finally {
+      for (const start of starts) start.settle();
+    }
+  }
+
+  /** Starts those that are due. The ones whose image has to be fetched first are left. */
+  async #begin(
+    target: ServiceTarget,
+    starts: readonly Start[],
+    { declared, which, onWork }: { declared: string[]; which: ServiceStarts; onWork: (() => void) | undefined },
+  ): Promise<{ started: RunService[]; left: Start[] }> {
+    const wanted = starts.filter(({ isStopped }) => !isStopped).map(({ service }) => service);
+    if (wanted.length === 0) return { started: [], left: [] };
+    let facts: Facts;
+    try {
+      facts = await this.#facts(target, wanted);
+    } catch (error) {
+      this.#options.log(`Could not read the services before starting them (${kindOf(error)}).`);
+      return { started: [], left: [] };
+    }
+    const due = wanted.filter(({ name }) => isDue(facts.states.get(name)!, facts.sandbox, which));
+    if (due.length === 0) return { started: [], left: [] };
+    onWork?.();
+    const hasImage = await Promise.all(due.map((service) => this.#hasImage(target, service, facts)));
+    const ready = due.filter((_, index) => hasImage[index]);
+    // Services look for each other as soon as they run.
+    await this.containers.hosts(target, declared);
+    const running = await Promise.all(ready.map((service) => this.#start(target, service, facts)));
+    const started = ready.filter((_, index) => running[index]);
+    if (started.length > 0) await this.containers.mark(target, "clear", namesOf(started));
+    return { started, left: starts.filter(({ service }) => due.includes(service) && !ready.includes(service)) };
+  }
+
+  #announce(target: ServiceTarget, service: RunService): Start {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const settle = () => {
+      this.#starts.delete(start);
+      resolve();
+    };
+    const start = { key: keyOf(target, service.name), service, settled: promise, settle, isStopped: false };
+    this.#starts.add(start);
+    return start;
+  }
+
+  #startsOf(target: ServiceTarget, services: readonly RunService[]) {
+    const keys = services.map(({ name }) => keyOf(target, name));
+    return [...this.#starts].filter(({ key }) => keys.includes(key));
   }
 
   async waitReady(
@@ -128,12 +181,15 @@ export class SandboxServices implements Services {
     { verdict = false }: { verdict?: boolean } = {},
   ): Promise<void> {
     const services = run.filter(({ name }) => names.includes(name));
-    if (services.length > 0) await this.#settle(target, services, !verdict);
+    if (services.length === 0) return;
+    await Promise.all(this.#startsOf(target, services).map(({ settled }) => settled));
+    await this.#settle(target, services, !verdict);
   }
 
   async stop(target: ServiceTarget, { run }: Pick<ServicesPlan, "run">, names: readonly string[]): Promise<void> {
     const services = run.filter(({ name }) => names.includes(name));
     if (services.length === 0) return;
+    for (const start of this.#startsOf(target, services)) start.isStopped = true;
     await this.containers.serialize(target, async () => {
       const states = await this.containers.states(target, services);
       if (Array.from(states.values()).some(({ foreign }) => foreign)) throw new ServiceContainerError(FOREIGN_SERVICE);
@@ -180,7 +236,6 @@ export class SandboxServices implements Services {
       const isWhole = state.running || (state.startedAt !== null && (await this.#hasWholeData(target, state)));
       const isOutdated = !isWhole || (!state.running && state.configHash !== service.configHash);
       if (!state.exists || isNetworkGone(state, sandbox) || isOutdated) {
-        await this.#fetchImage(target, service);
         if (state.running) await this.#stop(target, name);
         if (state.exists) await containers.remove(target, name);
         await containers.create(target, service, sandbox.id);
@@ -191,11 +246,7 @@ export class SandboxServices implements Services {
       this.#told.delete(key);
       return true;
     } catch (error) {
-      const isTold = error instanceof ServiceContainerError;
-      if (!isTold) this.#options.log(`Could not start the service ${name} (${kindOf(error)}).`);
-      const isDiskFull = error instanceof Error && saysDiskFull(error.message);
-      const told = isTold ? error.message : "Could not start the service.";
-      this.#failures.set(key, isDiskFull ? DOCKER_DISK_FULL : told);
+      this.#keepFailure(target, name, error);
       return false;
     }
   }
@@ -218,17 +269,43 @@ export class SandboxServices implements Services {
     }
   }
 
-  async #fetchImage(target: ServiceTarget, { image, managed, name }: RunService): Promise<void> {
+  /** Whether its container can be started, or made: one that is there needs no image to start. */
+  async #hasImage(target: ServiceTarget, { configHash, image, name }: RunService, { sandbox, states }: Facts) {
+    const state = states.get(name)!;
+    const isFit = state.exists && !isNetworkGone(state, sandbox) && (state.running || state.configHash === configHash);
+    return isFit || this.containers.imagePresent(target, image).catch(() => false);
+  }
+
+  /** Gives whether it is there now. Why not is kept for the service's status. */
+  async #fetchImage(target: ServiceTarget, { image, managed, name }: RunService): Promise<boolean> {
     const { containers } = this;
-    if (await containers.imagePresent(target, image)) return;
     const key = keyOf(target, name);
     this.#pulling.add(key);
     try {
-      if (managed?.dockerfile === undefined) await containers.pull(target, image);
-      else await containers.build(target, image, managed.dockerfile);
+      const fetching =
+        this.#fetches.get(image) ??
+        (managed?.dockerfile === undefined
+          ? containers.pull(target, image)
+          : containers.build(target, image, managed.dockerfile)
+        ).finally(() => this.#fetches.delete(image));
+      this.#fetches.set(image, fetching);
+      await fetching;
+      this.#failures.delete(key);
+      return true;
+    } catch (error) {
+      this.#keepFailure(target, name, error);
+      return false;
     } finally {
       this.#pulling.delete(key);
     }
+  }
+
+  #keepFailure(target: ServiceTarget, name: string, error: unknown): void {
+    const isTold = error instanceof ServiceContainerError;
+    if (!isTold) this.#options.log(`Could not start the service ${name} (${kindOf(error)}).`);
+    const isDiskFull = error instanceof Error && saysDiskFull(error.message);
+    const told = isTold ? error.message : "Could not start the service.";
+    this.#failures.set(keyOf(target, name), isDiskFull ? DOCKER_DISK_FULL : told);
   }
 
   /** Waits until none of the services is starting any more. With `probing` their checks are run now and again. */

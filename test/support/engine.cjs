@@ -15,6 +15,10 @@ const end = (frame) => {
   write(frame);
   process.exit();
 };
+const endWith = (result) => {
+  const usage = { inputTokens: 1, outputTokens: 1 };
+  end({ kind: "done", data: { result: { usage, elapsedMs: 1, model: "scripted", ...result } } });
+};
 const fail = (code, message) => end({ kind: "error", data: { code, message } });
 const stop = () => fail("CANCELLED", "Stopped.");
 const ask = (token) => write({ kind: "question.ask", data: { token, prompt: `What about ${token}?` } });
@@ -60,10 +64,8 @@ const steps = {
     const question = { token, toolName: "AskUser", args: {}, toolCallId: `call-${token}` };
     end({ __suspend__: true, checkpoint: { ask: question, priorMessages: [] } });
   },
-  done(finalMessage) {
-    const usage = { inputTokens: 1, outputTokens: 1 };
-    end({ kind: "done", data: { result: { outcome: "done", finalMessage, usage, elapsedMs: 1, model: "scripted" } } });
-  },
+  done: (finalMessage) => endWith({ outcome: "done", finalMessage }),
+  giveUp: (message) => endWith({ outcome: "error", error: { code: "SCRIPTED", message } }),
   fail: (message) => fail("SCRIPTED", message),
   exit: (code) => process.exit(code),
   async die(signal) {

@@ -26,6 +26,8 @@ export type EngineStep =
   | { pause: string }
   /** Ends with a result that has this final message. */
   | { done: string }
+  /** Ends with a result that tells this failure, as agents do. */
+  | { giveUp: string }
   /** Ends with an error of this message. */
   | { fail: string }
   | { exit: number }

@@ -70,6 +70,7 @@ test.each<[string, EngineStep[], string]>([
     "The commit bot returned no message; the fallback subject was used.",
   ],
   ["fails", [{ fail: "No credit." }], "No credit."],
+  ["gives up", [{ giveUp: "No credit." }], "No credit."],
 ])("a model that %s leaves the commit its plain subject", async (_, steps, reason) => {
   const { kick, newest, stage, threadId } = await commitStage(steps);
   expect(await stage.writeMessage(threadId, "diff")).toBeNull();

@@ -16,6 +16,7 @@ import { sentenceOf } from "../base/sentence-of.ts";
 import type { Run } from "../storage/runs/run.ts";
 import { latestEngine } from "../storage/runs/thread-engine.ts";
 import type { ThreadPlaces } from "../workspace/folders/places.ts";
+import { failureToldBy, toldBy } from "./coordinator/run-events.ts";
 import type { EngineServices, ModelServices } from "./services.ts";
 import type { StageEngine, StageOutcome } from "./stage-engine.ts";
 
@@ -214,14 +215,15 @@ export function commitStageFailure(
       "The engine stopped without finishing the commit stage",
       `the engine ended without a terminal event (${exit})`,
     );
-  if (terminal.kind === "error") {
-    const { code, message } = terminal.data;
-    const told = cutText(message.replace(/\s+/g, " "), MAX_LOGGED);
-    return { code, message, reason: `the engine failed: ${code}: ${told} (${exit})` };
+  const told = failureToldBy(terminal);
+  if (told) {
+    const { code, message } = told;
+    const logged = cutText(message.replace(/\s+/g, " "), MAX_LOGGED);
+    return { code, message, reason: `the engine failed: ${code}: ${logged} (${exit})` };
   }
-  const { outcome } = terminal.data.result;
-  if (outcome !== "done")
-    return failure("COMMIT_MESSAGE_EMPTY", `The commit bot ended ${outcome}`, `the engine ended ${outcome} (${exit})`);
+  const { status } = toldBy(terminal);
+  if (status !== "done")
+    return failure("COMMIT_MESSAGE_EMPTY", `The commit bot ended ${status}`, `the engine ended ${status} (${exit})`);
   return failure(
     "COMMIT_MESSAGE_EMPTY",
     "The commit bot returned no message",

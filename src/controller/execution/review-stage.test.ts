@@ -145,6 +145,7 @@ test.each<[string, Record<string, EngineStep[]>, string | null, string]>([
   ["finds nothing", {}, null, "clean"],
   ["finds nothing, in words alone", { review_security: says("**STATUS: clean**\n\nAll is safe.") }, null, "clean"],
   ["cannot work", { review_security: [{ fail: "No credit." }] }, "No credit.", "error"],
+  ["gives up", { review_security: [{ giveUp: "No credit." }] }, "No credit.", "error"],
   ["says nothing", { review_security: says(" ") }, "This reviewer finished without a response.", "error"],
   ["ends without a word", { review_security: [] }, "The engine stopped without finishing this review.", "error"],
 ])("a reviewer that %s leaves nothing to repair", async (_, steps, errorMessage, status) => {

@@ -117,6 +117,7 @@ test.each([
   ["says nothing", [{ done: " " }], "error", "This model could not answer the comment. Mention it again to retry."],
   ["leaves without a word", [], "error", "This model could not answer the comment. Mention it again to retry."],
   ["fails", [{ fail: "Too many questions." }], "error", "Too many questions."],
+  ["gives up", [{ giveUp: "No credit." }], "error", "No credit."],
 ] as [string, EngineStep[], string, string][])("a model that %s leaves a reason", async (_, steps, status, body) => {
   const { comment, controller, reply } = await commentedThread(steps);
   const asked = await comment("@gpt-5-2 which?", { mentionedModel: gpt });

@@ -19,6 +19,7 @@ import type { CreateCommentInput } from "../../storage/comments/thread-comments.
 import { latestEngine } from "../../storage/runs/thread-engine.ts";
 import type { RunBus } from "../../streams/run-bus.ts";
 import { finalMessage } from "../../streams/run-reads.ts";
+import { failureToldBy } from "../coordinator/run-events.ts";
 import type { StageEngine } from "../stage-engine.ts";
 import { type AsideEnd, AsideRuns, type AsideServices } from "./aside-runs.ts";
 
@@ -197,7 +198,7 @@ export class LocalConsultations {
 
   #finalize(runId: string, { status, event, finalMessage }: AsideEnd): void {
     const { controller, log } = this.#options;
-    const told = event && ("kind" in event ? event.kind === "error" && event.data : event);
+    const told = event && ("kind" in event ? failureToldBy(event) : event);
     try {
       controller.consultationReplies.finalizeConsultation(runId, {
         outcome: status,

@@ -1,4 +1,5 @@
 import type { Log } from "#lib/log.ts";
+import type { RunError } from "#shared/events/run-result.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import type { RunBus } from "../../streams/run-bus.ts";
@@ -23,7 +24,7 @@ export function runError({ code, message }: { code: string; message: string }): 
   return { kind: "error", data: { code, message } };
 }
 
-/** What an engine's last event says about the end. Some agents tell their failures in the result. */
+/** What an engine's last event says about the end. */
 export function toldBy(terminal: TerminalEvent): RunOutcome {
   if (terminal.kind === "error") {
     const { code, message } = terminal.data;
@@ -31,6 +32,13 @@ export function toldBy(terminal: TerminalEvent): RunOutcome {
   }
   const { outcome, error, model, providerDetails } = terminal.data.result;
   return { status: outcome, message: error?.message, model, sessionModel: providerDetails?.sessionModel };
+}
+
+/** Why an engine failed, as its last event tells. Some agents tell it in their result. */
+export function failureToldBy(terminal: TerminalEvent): RunError | null {
+  if (terminal.kind === "error") return terminal.data;
+  const { error, outcome } = terminal.data.result;
+  return (outcome === "error" && error) || null;
 }
 
 /** The run's last event, when it tells how the run ended. */

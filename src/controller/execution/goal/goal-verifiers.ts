@@ -10,6 +10,7 @@ import { sentenceOf } from "../../base/sentence-of.ts";
 import type { Criterion, Evidence } from "../../storage/goals/goal.ts";
 import type { LocalGoals } from "../../storage/goals/goals.ts";
 import type { ThreadPlaces } from "../../workspace/folders/places.ts";
+import { toldBy } from "../coordinator/run-events.ts";
 import type { RunTarget } from "../coordinator/services.ts";
 import { stoppedEnd } from "../review/live-review.ts";
 import { engineOfRun } from "../review/reviewer-engine.ts";
@@ -175,13 +176,12 @@ export class GoalVerifiers {
 
     const { terminal, text, timedOut } = outcome;
     if (timedOut) throw new TimedOut("The goal verifier timed out.");
-    if (terminal?.kind === "error") {
-      // Whoever stops one verifier stops the check.
-      if (terminal.data.code === "CANCELLED") stop.abort();
-      throw new Error(terminal.data.message);
-    }
+    // Whoever stops one verifier stops the check.
+    if (terminal?.kind === "error" && terminal.data.code === "CANCELLED") stop.abort();
     signal.throwIfAborted();
-    if (terminal?.data.result.outcome !== "done") throw new Error("The goal verifier stopped before it finished.");
+    const { message, status } = (terminal && toldBy(terminal)) ?? {};
+    if (terminal?.kind !== "done" || status !== "done")
+      throw new Error(message || "The goal verifier stopped before it finished.");
     return { answer: terminal.data.result.finalMessage || text, terminal };
   }
 

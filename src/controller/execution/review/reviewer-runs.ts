@@ -7,6 +7,7 @@ import type { StructuredFinding } from "#shared/review/findings.ts";
 import { parseFindings, parseReviewerStatus } from "#shared/review/findings.ts";
 import { sentenceOf } from "../../base/sentence-of.ts";
 import type { RunArtifacts } from "../../storage/run-artifacts.ts";
+import { failureToldBy, toldBy } from "../coordinator/run-events.ts";
 import type { ReadyModel, RunTarget } from "../coordinator/services.ts";
 import type { EngineServices } from "../services.ts";
 import type { StageEnd, StageEngine, StageOutcome } from "../stage-engine.ts";
@@ -140,15 +141,14 @@ export function reviewerEnd(
   if (timedOut) return error("STAGE_TIMEOUT", "Code review timed out after 30 minutes before returning a response.");
   if (signal.aborted || (terminal?.kind === "error" && terminal.data.code === "CANCELLED")) return stoppedEnd(signal);
   if (!terminal) return error("LOCAL_ENGINE_EXITED", "The engine stopped without finishing this review.");
-  if (terminal.kind === "error") return { status: "error", event: terminal };
-  const { outcome } = terminal.data.result;
-  if (outcome === "cancelled") return error("REVIEWER_STOPPED", "The reviewer stopped before it finished.");
-  if (outcome !== "done") return error("REVIEWER_FAILED", "The reviewer ended with an error before it finished.");
+  if (failureToldBy(terminal)) return { status: "error", event: terminal };
+  const { status } = toldBy(terminal);
+  if (status === "cancelled") return error("REVIEWER_STOPPED", "The reviewer stopped before it finished.");
+  if (status === "error") return error("REVIEWER_FAILED", "The reviewer ended with an error before it finished.");
   if (!text.trim()) return error("REVIEWER_EMPTY_RESPONSE", "This reviewer finished without a response.");
   return { status: "done", event: terminal };
 }
 
 function messageOf(event: NonNullable<StageEnd>): string {
-  if (!("kind" in event)) return event.message;
-  return event.kind === "error" ? event.data.message : "";
+  return ("kind" in event ? failureToldBy(event) : event)?.message ?? "";
 }

@@ -9,6 +9,11 @@ export function decideRunMode(
   return mode ? { mode, modeSource: "user_picked" } : { mode: "implementing", modeSource: "classifier" };
 }
 
+/** Whether the person has set the thread so that nothing changes files there unless they ask for it. */
+export function isReadOnlyThread(threadModeSetting: string | null): boolean {
+  return threadModeSetting === "asking" || threadModeSetting === "planning";
+}
+
 /**
  * The mode of a run that an agent has started in its thread. It is never stronger than that of the run from which it comes,
  * nor than the thread allows.

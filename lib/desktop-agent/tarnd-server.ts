@@ -7,6 +7,7 @@ import type { Log } from "../log.ts";
 import { addAnswer } from "./answers-file.ts";
 import { DispatchReceipts } from "./dispatch-receipts.ts";
 import type { EngineAnswer, EngineCancel, FramePage } from "./engine-exchange.ts";
+import { ENGINE_DIED } from "./engine-exchange.ts";
 import { EngineRun, framesPath } from "./engine-run.ts";
 import { collectLines } from "./request-lines.ts";
 
@@ -203,7 +204,7 @@ export class TarndServer {
     }
     // In this order: what an engine left is ended only while its log has no end.
     run.finish(null);
-    run.fail("NODE_ENGINE_LOST", "The Tarnwick agent restarted and this run's engine did not survive it.");
+    run.fail(ENGINE_DIED, "The Tarnwick agent restarted and this run's engine did not survive it.");
     return "finished";
   }
 

@@ -3,7 +3,6 @@ import { join } from "node:path";
 import { Connection } from "../storage/connection.ts";
 import { isDamage, LOCAL_DATABASE_VERSION } from "../storage/database.ts";
 import { isLiveOwner, recordedOwner } from "../storage/ownership.ts";
-import { CUT_BY_BACKUP } from "../storage/runs/quit-endings.ts";
 import { IS_LIVE } from "../storage/runs/run-kinds.ts";
 import { AWAITS_FOLDER } from "../workspace/folders/folder-grants.ts";
 import { ordinaryFile, syncFile } from "./files.ts";
@@ -57,6 +56,8 @@ export async function checkUnused(dataDir: string): Promise<void> {
   }
 }
 
+const CUT_BY_BACKUP = "A backup was made while this run was at work. Retry to run it again.";
+
 /** Writes a consistent copy, also of a database that is being written to. In the copy nobody is at work. */
 export async function snapshotDatabase(dataDir: string, target: string, isInUse: boolean): Promise<number> {
   const source = join(dataDir, DATABASE);
@@ -70,7 +71,7 @@ export async function snapshotDatabase(dataDir: string, target: string, isInUse:
     using copy = new Connection(target);
     copy
       .prepare(
-        `UPDATE runs SET status = 'error', error_message = ?, ended_at = ?, pending_attention = NULL,
+        `UPDATE runs SET status = 'error', end_cause = 'backup', error_message = ?, ended_at = ?, pending_attention = NULL,
            pending_attention_token = NULL
          WHERE ${IS_LIVE}`,
       )

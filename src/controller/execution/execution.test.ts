@@ -171,7 +171,8 @@ test("however a controller ends, the next one brings every run to its end", asyn
     const said = end === FIXED ? ["status", "done"] : ["error"];
     expect(kinds(atQuestion, run)).toEqual(["status", "question.ask", ...said]);
     expect(await inPause.endOf(pausedRun)).toEqual(["done", null, "Thanks."]);
-    expect(await atQuestion.endOf(next)).toEqual(NEVER_STARTED);
+    // It goes on waiting for a run that still has its engine.
+    expect(await atQuestion.endOf(next), name).toEqual(end === FIXED ? ["done", null, "Next."] : NEVER_STARTED);
     expect(await atQuestion.endOf(last)).toEqual(["done", null, "Last."]);
     const order = atQuestion.said.map(({ runId }) => runId);
     expect(order.lastIndexOf(run)).toBeLessThan(order.indexOf(last));

@@ -27,11 +27,13 @@ import { Alerts } from "./alerts/alerts.ts";
 import { SideAnswers } from "./asides/side-answers.ts";
 import { COMMIT_STAGE_LABEL, LocalCommitStage } from "./commit-stage.ts";
 import { LocalWorkQueue } from "./coordinator/work-queue.ts";
+import { CutOffRuns } from "./cut-off-runs.ts";
 import { engineServices } from "./engine-services.ts";
 import { GOAL_STAGE_LABEL, LocalGoalStage } from "./goal-stage.ts";
 import { LocalModels } from "./local-models.ts";
 import type { ExecutionOptions } from "./options.ts";
 import { RunSkills } from "./preparation/run-skills.ts";
+import { Readiness } from "./readiness.ts";
 import { LocalReviewStage, REVIEW_STAGE_LABEL } from "./review-stage.ts";
 import { ContainerRuntime } from "./sandboxes/container-runtime.ts";
 import { Environments } from "./sandboxes/environments.ts";
@@ -60,6 +62,8 @@ export class Execution {
   readonly engine: EngineHost;
   readonly runtime: ContainerRuntime;
   readonly models: LocalModels;
+  readonly readiness: Readiness;
+  readonly cutOffRuns: CutOffRuns;
   readonly threadRuns: ThreadRuns;
   readonly environments: Environments;
   readonly places: ThreadPlaces;
@@ -140,6 +144,12 @@ export class Execution {
       threadMcp: (runId: string) => this.agentTools.threadMcp.grant(runId),
       releaseThreadMcp: (runId: string) => this.agentTools.threadMcp.revoke(runId),
     };
+    this.readiness = new Readiness({
+      controller,
+      gate: models.services.gate,
+      dockerRuns: () => runtime.containers.dockerRuns(),
+    });
+    this.cutOffRuns = new CutOffRuns({ controller, log });
     this.threadRuns = new ThreadRuns({
       ...ofEachRun,
       models,
@@ -148,9 +158,11 @@ export class Execution {
       directory: (threadId) => this.#directory(threadId),
       finishingBusy: (threadId) =>
         this.goalStage.isBusy(threadId) || this.automaticDelivery.isBusy(threadId) || this.delivery.isWriting(threadId),
+      whyNotNow: ({ intent, threadId }) => this.readiness.whyNotNow(threadId, intent.engineId),
       questionAsked: () => this.#wakeTarn(),
       runEnded: (runId) => {
         this.goalStage.afterRun(runId);
+        this.cutOffRuns.runEnded(runId);
         background.track(this.forumTurns.dispatch());
         this.#wakeTarn();
       },
@@ -238,7 +250,7 @@ export class Execution {
     });
     this.wakeupTimer = new ThreadWakeupTimer({
       controller,
-      dockerRuns: () => runtime.containers.dockerRuns(),
+      whyNotNow: (threadId) => this.readiness.whyNotNow(threadId),
       changed: (threadId) => activity.change(threadId),
       log,
     });

@@ -348,19 +348,11 @@ test("a check that a crash or a quit cuts off ends, and begins anew", async () =
   expect(verifierRuns()).toHaveLength(3);
 });
 
-test("a goal whose next turn the application's end kept from starting goes on, but not forever", async () => {
-  const { alert, begin, checked, controller, endTurn, goal, next } = await goalThread({
-    verifiers: [judges("not_proven")],
-  });
-  endTurn();
-  await checked();
-  const ids = new Set<string>();
-  for (let start = 1; start <= 3; start++) {
-    ids.add(next()!.id);
-    controller.runs.failUnstarted("Tarnwick closed before this run started. Retry to run it.");
-    await begin().recover();
-  }
-  expect([ids.size, next()]).toEqual([3, undefined]);
-  expect(goal().state).toBe("paused");
-  expect(alert).toHaveBeenCalledOnce();
+test("a goal goes on whose turn, a prompt of the person, was cut off by a quit", async () => {
+  const { begin, controller, next, threadId } = await goalThread({ verifiers: [] });
+  const turn = controller.runs.listForThread(threadId).at(-1)!;
+  controller.runs.transition(turn.id, "error", "Tarnwick quit before this run finished.", undefined, "quit");
+  for (let start = 1; start <= 2; start++) await begin().recover();
+  expect(next()).toMatchObject({ kind: "goal-turn" });
+  expect(controller.runs.listForThread(threadId)).toHaveLength(2);
 });

@@ -2,14 +2,17 @@ import { setImmediate as otherWork } from "node:timers/promises";
 import { QUIT_ENGINE_DRAIN_MS } from "#ipc/quit-budget.ts";
 import { goalContinuationPrompt } from "#lib/agent-runs/goal-verify-stage/continuation-prompt.ts";
 import { goalTurnOutcome } from "#lib/agent-runs/goal-verify-stage/turn-outcome.ts";
+import { isReadOnlyThread } from "#lib/agent-runs/mode-resolution.ts";
 import { cutText } from "#shared/cut-text.ts";
+import { RUN_RULES } from "#shared/product/run-rules.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
 import { inTime } from "#shared/waiting.ts";
 import type { BackgroundWork } from "../base/background-work.ts";
+import { HeldByMode } from "../facade/automation-runs.ts";
 import type { Controller } from "../facade/controller.ts";
 import { BegunChecks } from "../storage/goals/begun-checks.ts";
 import type { Goal, GoalState, WholeGoal } from "../storage/goals/goal.ts";
-import { isAutomationCutBeforeStart, MOST_STARTS } from "../storage/runs/quit-endings.ts";
+import { isResearchGoal } from "../storage/goals/research-goals.ts";
 import type { Run } from "../storage/runs/run.ts";
 import type { ThreadPlaces } from "../workspace/folders/places.ts";
 import type { RunNotifier } from "./alerts/run-notifier.ts";
@@ -72,7 +75,11 @@ export class LocalGoalStage {
   /** Call it when a run has ended, before the thread's next one can start: from then on the check holds the thread. */
   afterRun(runId: string): void {
     const check = this.#checkFor(runId);
-    if (!check) return;
+    if (!check) {
+      const run = this.#options.runs.find(runId);
+      if (run?.endCause === "lost") this.#continueAfterCut(run);
+      return;
+    }
     const { threadId } = check.goal;
     const ended = otherWork().then(() => this.#drive(check));
     this.#checks.set(threadId, { ...check, ended });
@@ -92,26 +99,23 @@ export class LocalGoalStage {
     this.#checks.get(threadId)?.stop.abort();
   }
 
-  /** Sends those on again whose next turn the application's end kept from starting: nobody is told of that. */
-  #continueUnstarted(): void {
+  /** Goes on toward the goals whose last turn, a prompt of the person, was cut off by the application's end. */
+  #continueCutOff(): void {
     const { controller, database, runs } = this.#options;
     const pursued = database.sqlite.prepare("SELECT thread_id AS id FROM thread_goals WHERE state = 'pursuing'").all();
     for (const { id } of pursued as { id: string }[]) {
-      const latest = runs.listForThread(id).slice(-MOST_STARTS);
-      const goal = controller.goals.live(id);
-      if (!goal || !latest.slice(-1).some(isAutomationCutBeforeStart) || controller.threads.get(id).archivedAt)
-        continue;
-      const stopGoal = (state: StopState, reason: string, detail: string) =>
-        this.#stopGoal(goal, state, reason, detail);
-      if (latest.length < MOST_STARTS || !latest.every(isAutomationCutBeforeStart))
-        this.#continue(latest.at(-1)!, goal.id, stopGoal);
-      else
-        stopGoal(
-          "paused",
-          "Tarnwick closed each time before the next turn started. Resume to retry.",
-          "Tarnwick closed each time before the next turn started. Resume the goal to retry.",
-        );
+      const latest = runs.listForThread(id).at(-1);
+      if (latest && !controller.threads.get(id).archivedAt) this.#continueAfterCut(latest);
     }
+  }
+
+  /** Turns that the system itself asked for begin anew anyway. */
+  #continueAfterCut(run: Run): void {
+    const { controller } = this.#options;
+    const goal = controller.goals.live(run.threadId);
+    const isCutOff = run.endCause === "quit" || run.endCause === "lost";
+    if (goal?.state !== "pursuing" || !isCutOff || RUN_RULES[run.kind].cutOff !== "told") return;
+    this.#continue(run, goal.id, (state, reason, detail) => this.#stopGoal(goal, state, reason, detail));
   }
 
   /** Ends what the last controller left, for which the thread's next run waits, and begins the checks anew that it cut off. */
@@ -123,7 +127,7 @@ export class LocalGoalStage {
         kick(run.threadId);
       }),
     );
-    this.#continueUnstarted();
+    this.#continueCutOff();
     for (const turnId of this.#begun.take()) {
       const turn = runs.find(turnId);
       // What the person has sent meanwhile goes first, and is followed by a check of its own.
@@ -158,7 +162,7 @@ export class LocalGoalStage {
       const goal = controller.goals.live(turn.threadId);
       if (goal?.state !== "pursuing" || this.isBusy(turn.threadId) || turn.startedAt < goal.startedAt) return null;
       if (turn.mode !== "implementing" && !this.#isResearch(goal, turn)) {
-        if (!this.#hasNext(goal.threadId)) this.#pauseWhereAsked(goal);
+        if (!this.#hasNext(goal.threadId)) this.#pauseWhereHeld(goal);
         return null;
       }
       return { goal, turn, stop: new AbortController(), verifierIds: new Set() };
@@ -168,22 +172,17 @@ export class LocalGoalStage {
     }
   }
 
-  /** Whether the own agent set the goal for a thread that it asked to find something out. */
   #isResearch({ id, threadId }: Goal, { mode }: Run): boolean {
-    if (mode !== "asking") return false;
-    const commissioned = this.#options.database.sqlite.prepare(
-      `SELECT 1 FROM tarn_workstreams JOIN thread_starts USING (thread_id) JOIN runs ON runs.id = first_run_id
-       WHERE tarn_workstreams.thread_id = ? AND goal_id = ? AND intent_json ->> '$.mode' = 'asking'`,
-    );
-    return commissioned.get(threadId, id) !== undefined;
+    return mode === "asking" && isResearchGoal(this.#options.database, threadId, id);
   }
 
-  /** Pauses the goal of a thread that the person has set to only answer. Else it would look pursued, and nothing come of it. */
-  #pauseWhereAsked(goal: Goal): boolean {
-    if (this.#options.controller.threads.get(goal.threadId).modeSetting !== "asking") return false;
-    const advice = "this thread only answers now; choose another mode, then resume the goal";
-    this.#stopGoal(goal, "paused", "needs approval: thread pinned to asking", advice);
-    return true;
+  /** Pauses a goal whose thread the person has set to answer or to plan only. Else it would look pursued, and nothing come of it. */
+  #pauseWhereHeld(goal: Goal): void {
+    const { modeSetting } = this.#options.controller.threads.get(goal.threadId);
+    if (!isReadOnlyThread(modeSetting)) return;
+    const does = modeSetting === "asking" ? "answers" : "plans";
+    const advice = `this thread only ${does} now; choose another mode, then resume the goal`;
+    this.#stopGoal(goal, "paused", `needs approval: thread pinned to ${modeSetting}`, advice);
   }
 
   #hasNext(threadId: string): boolean {
@@ -271,19 +270,19 @@ export class LocalGoalStage {
 
   /** Sends the agent on, unless the person has already sent something. */
   #continue(
-    { id: parentRunId, mode, threadId }: Run,
+    { id: parentRunId, threadId }: Run,
     goalId: string,
     stopGoal: (state: StopState, reason: string, detail: string) => void,
   ): void {
     const { controller, log } = this.#options;
     const goal = controller.goals.live(threadId);
     if (controller.isClosing || goal?.id !== goalId || this.#hasNext(threadId)) return;
-    if (mode === "implementing" && this.#pauseWhereAsked(goal)) return;
     try {
       const prompt = goalContinuationPrompt(goal);
       const next = controller.submitGoalContinuation({ threadId, parentRunId, goalId, prompt });
       if (!next) log(`Goal ${goalId} stopped before its next turn was queued.`);
     } catch (error) {
+      if (error instanceof HeldByMode) return this.#pauseWhereHeld(goal);
       log(`Could not queue goal ${goalId}'s next turn.`, error);
       stopGoal(
         "paused",

@@ -10,6 +10,7 @@ import { scriptedModels } from "#test/run-side.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { worksOn } from "#test/temporary-run-side.ts";
+import { askAsRun } from "#test/thread-socket.ts";
 import { addPullRequest, watchedGithub } from "#test/watched-github.ts";
 import type { ExecutionOptions } from "./options.ts";
 import { startExecution } from "./start.ts";
@@ -109,7 +110,9 @@ test("an answered run keeps its edits of local files, and the next one gets what
   runs.transition(id, "running");
   runs.saveSuspendCheckpoint(id, { ask: { token: "q" }, answer: "Yes" });
 
-  start().threadRuns.coordinator.kick(threadId);
+  const { readiness, threadRuns } = start();
+  vi.spyOn(readiness, "whyNotNow").mockResolvedValue(null);
+  threadRuns.coordinator.kick(threadId);
   // Both fail for want of Docker, but only once they have their copy.
   await vi.waitFor(() => expect(runs.get(id).status).toBe("error"));
   expect(await readFile(copied, "utf8")).toBe("KEY=edited");
@@ -141,7 +144,7 @@ test("an agent that makes its apps file the project's does not wait for the imag
 
   const { serverUrl, token } = (await agentTools.threadMcp.grant(id))!;
   const promote = async () => {
-    const response = await fetch(`${serverUrl}/api/thread-mcp/environment-config-promote?queryId=${id}`, {
+    const response = await askAsRun(serverUrl, `/api/thread-mcp/environment-config-promote?queryId=${id}`, {
       method: "POST",
       headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
       body: JSON.stringify({ repo: ".", confirmed: true }),

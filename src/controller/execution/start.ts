@@ -34,11 +34,7 @@ export function startExecution(controller: Controller, options: ExecutionOptions
     log("Could not end worker runs left from the last session.", error);
   }
   coordinator.recover();
-  try {
-    execution.github.recover();
-  } catch (error) {
-    log("Could not ask agents again for what GitHub told.", error);
-  }
+  execution.cutOffRuns.recover();
   const recoveries: Promise<unknown>[] = archivedThreadsAtWork(database).map((threadId) =>
     // Its runs were being stopped, or a prompt waits there again.
     controller.setThreadArchived(threadId, true, (runId) => execution.cancelRun(runId)),

@@ -14,7 +14,10 @@ import { secretReceipts } from "./sandboxes/run-secrets.ts";
 import type { EngineServices } from "./services.ts";
 
 type ThreadRunsOptions = Required<
-  Pick<CoordinatorOptions, "directory" | "finishingBusy" | "releaseThreadMcp" | "threadIdle" | "threadMcp">
+  Pick<
+    CoordinatorOptions,
+    "directory" | "finishingBusy" | "releaseThreadMcp" | "threadIdle" | "threadMcp" | "whyNotNow"
+  >
 > &
   Pick<CoordinatorOptions, "quitDrainMs" | "terminalRetryMs"> & {
     controller: Pick<
@@ -77,6 +80,7 @@ export class ThreadRuns {
         forRun: (step) => sandboxes.forRun(step, (work) => step.onWork(work)),
       },
       finishingBusy: options.finishingBusy,
+      whyNotNow: options.whyNotNow,
       threadIdle: options.threadIdle,
       attachments: (runId) => attachments.forRun(runId),
       threadMcp: options.threadMcp,

@@ -25,7 +25,7 @@ async function threadWithTimer(place: "directory" | "sandbox" = "directory") {
     const controller = await Controller.open(dataDir);
     const timer = new ThreadWakeupTimer({
       controller,
-      dockerRuns: async () => docker.runs,
+      whyNotNow: async () => (place === "sandbox" && !docker.runs ? "Waits for Docker" : null),
       changed: () => {},
       log: (line) => log.push(line),
     });
@@ -80,18 +80,18 @@ async function threadWithTimer(place: "directory" | "sandbox" = "directory") {
 
 /** The time goes on, and no timer with it. */
 const sleep = (ms: number) => void vi.setSystemTime(Date.now() + ms);
-const pass = (ms: number) => vi.advanceTimersByTime(ms);
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 test("a wake-up comes at its minute, and once", async () => {
   const { controller, fired, wake } = await threadWithTimer();
   const id = wake(HOUR);
-  pass(HOUR - SECOND);
+  await pass(HOUR - SECOND);
   expect(fired()).toEqual([]);
-  pass(2 * SECOND);
+  await pass(2 * SECOND);
   expect(fired()).toEqual([
     { at: "2026-10-24T13:00", mode: "implementing", prompt: expect.not.stringContaining("late") },
   ]);
-  pass(2 * HOUR);
+  await pass(2 * HOUR);
   expect(fired()).toHaveLength(1);
   expect(controller.wakeups.get(id)).toMatchObject({ state: "done", endedReason: "woke the thread", occurrences: 1 });
 });
@@ -101,10 +101,10 @@ test("one of a restored project waits until the project has its folder again", a
   wake(HOUR);
   const { sqlite } = controller.database;
   sqlite.exec(`UPDATE folder_grants SET device = '${AWAITS_FOLDER}'`);
-  pass(2 * HOUR);
+  await pass(2 * HOUR);
   expect(fired()).toEqual([]);
   sqlite.exec("UPDATE folder_grants SET device = '1'");
-  pass(MINUTE);
+  await pass(MINUTE);
   expect(fired()).toHaveLength(1);
 });
 
@@ -112,7 +112,7 @@ test("one that came due while the machine slept or nothing ran comes soon after,
   const thread = await threadWithTimer();
   thread.wake(HOUR);
   sleep(24 * HOUR);
-  pass(MINUTE);
+  await pass(MINUTE);
   expect(thread.fired()).toEqual([
     { at: "2026-10-25T12:00", mode: "implementing", prompt: expect.stringContaining("This is late by 23h") },
   ]);
@@ -121,13 +121,13 @@ test("one that came due while the machine slept or nothing ran comes soon after,
   await thread.restart();
   sleep(3 * HOUR);
   await thread.restart();
-  pass(9 * SECOND);
+  await pass(9 * SECOND);
   expect(thread.fired()).toHaveLength(1);
-  pass(SECOND);
+  await pass(SECOND);
   expect(thread.fired()).toHaveLength(2);
   thread.finishRuns();
   await thread.restart();
-  pass(HOUR);
+  await pass(HOUR);
   expect(thread.fired()).toHaveLength(2);
 });
 
@@ -137,22 +137,22 @@ test("what needs Docker comes once Docker runs, also after a restart, and once; 
   docker.runs = false;
   wake(HOUR);
   schedule({ everyMinutes: 60, maxRuns: 3 });
-  await vi.advanceTimersByTimeAsync(2 * HOUR);
+  await pass(2 * HOUR);
   sleep(48 * HOUR);
   await thread.restart();
-  await vi.advanceTimersByTimeAsync(HOUR);
+  await pass(HOUR);
   expect(fired()).toEqual([]);
   docker.runs = true;
-  await vi.advanceTimersByTimeAsync(MINUTE);
+  await pass(MINUTE);
   const late = { prompt: expect.stringContaining("This is late by 2d") };
   expect(fired()).toMatchObject([late, late]);
-  await vi.advanceTimersByTimeAsync(10 * MINUTE);
+  await pass(10 * MINUTE);
   expect(fired()).toHaveLength(2);
 
   const inFolder = await threadWithTimer();
   inFolder.docker.runs = false;
   inFolder.wake(HOUR);
-  pass(HOUR);
+  await pass(HOUR);
   expect(inFolder.fired()).toHaveLength(1);
 });
 
@@ -160,31 +160,17 @@ test("a Docker that stays away all day is told by the run", async () => {
   const { docker, fired, wake } = await threadWithTimer("sandbox");
   docker.runs = false;
   wake(MINUTE);
-  await vi.advanceTimersByTimeAsync(11 * HOUR);
+  await pass(11 * HOUR);
   expect(fired()).toEqual([]);
-  await vi.advanceTimersByTimeAsync(2 * HOUR);
+  await pass(2 * HOUR);
   expect(fired()).toHaveLength(1);
-});
-
-test("one whose run the application's end kept from starting comes again, but not forever", async () => {
-  const thread = await threadWithTimer();
-  thread.finishRuns();
-  thread.wake(HOUR);
-  pass(HOUR + SECOND);
-  const counts = [thread.fired().length];
-  for (let start = 0; start < 3; start++) {
-    await thread.restart();
-    pass(5 * MINUTE);
-    counts.push(thread.fired().length);
-  }
-  expect(counts).toEqual([1, 2, 3, 3]);
 });
 
 test("a schedule keeps its time of the day when the clocks change, and ends with its last run", async () => {
   const { controller, finishRuns, fired, schedule } = await threadWithTimer();
   const id = schedule({ cron: "30 2 * * *", timezone: "Europe/Berlin", maxRuns: 3 });
   for (let day = 0; day < 5; day++) {
-    pass(24 * HOUR);
+    await pass(24 * HOUR);
     finishRuns();
   }
   expect(fired().map(({ at }) => at)).toEqual(["2026-10-25T00:30", "2026-10-26T01:30", "2026-10-27T01:30"]);
@@ -194,10 +180,10 @@ test("a schedule keeps its time of the day when the clocks change, and ends with
 test("a schedule waits with one run at most while the thread is busy", async () => {
   const { controller, finishRuns, fired, schedule } = await threadWithTimer();
   const id = schedule({ everyMinutes: 10, maxRuns: 3 });
-  pass(HOUR);
+  await pass(HOUR);
   expect(fired()).toHaveLength(1);
   finishRuns();
-  pass(10 * MINUTE);
+  await pass(10 * MINUTE);
   expect(fired()).toHaveLength(2);
   expect(controller.wakeups.get(id)).toMatchObject({ state: "pending", occurrences: 2 });
 });
@@ -206,13 +192,13 @@ test("a prompt of the person makes a wake-up needless but no schedule, and an ar
   const { controller, fired, schedule, threadId, wake } = await threadWithTimer();
   const ids = [wake(10 * MINUTE), schedule({ everyMinutes: 20 })];
   const states = () => ids.map((id) => controller.wakeups.get(id)!.state);
-  pass(MINUTE);
+  await pass(MINUTE);
   await controller.submitRun({ runId: randomUUID(), threadId, intent: { prompt: "Stop" } });
-  pass(30 * MINUTE);
+  await pass(30 * MINUTE);
   expect(states()).toEqual(["superseded", "pending"]);
   expect(fired()).toHaveLength(1);
   controller.threads.setArchived(threadId, true);
-  pass(30 * MINUTE);
+  await pass(30 * MINUTE);
   expect(states()).toEqual(["superseded", "cancelled"]);
   expect(fired()).toHaveLength(1);
 });
@@ -223,10 +209,10 @@ test("what cannot be started is told once, and a schedule goes on", async () => 
   const submit = vi.spyOn(controller, "submitWakeupRun").mockImplementation(() => {
     throw new Error("Not now.");
   });
-  pass(15 * MINUTE);
+  await pass(15 * MINUTE);
   expect(log).toHaveLength(2);
   submit.mockRestore();
-  pass(10 * MINUTE);
+  await pass(10 * MINUTE);
   expect(fired()).toHaveLength(1);
   expect(ids.map((id) => controller.wakeups.get(id))).toMatchObject([
     { state: "pending", occurrences: 1 },
@@ -238,9 +224,9 @@ test("while nothing can be stored, what is due is tried each minute, and comes a
   const { controller, fired, log, wake } = await threadWithTimer();
   wake(MINUTE);
   controller.database.sqlite.exec("PRAGMA query_only = ON");
-  pass(10 * MINUTE + SECOND);
+  await pass(10 * MINUTE + SECOND);
   expect(log.filter((line) => line.startsWith("The wake-up sweep failed"))).toHaveLength(10);
   controller.database.sqlite.exec("PRAGMA query_only = OFF");
-  pass(MINUTE);
+  await pass(MINUTE);
   expect(fired()).toHaveLength(1);
 });

@@ -8,13 +8,13 @@ import { wakeupRunId } from "../storage/runs/derived-run-ids.ts";
 /** A timer stands still while the machine sleeps, so it looks at the clock at least this often. */
 const MAX_SLEEP_MS = 60_000;
 const MAX_REASON = 300;
-/** How often a thread that needs Docker is left to wait for it, about once a minute: half a day of a machine awake. */
+/** How often a thread is left to wait for what it needs, about once a minute: half a day of a machine awake. */
 const MOST_WAITS = 12 * 60;
 
 type WakeupTimerOptions = {
   controller: Pick<Controller, "isClosing" | "projects" | "runs" | "submitWakeupRun" | "threads" | "wakeups">;
-  /** Whether Docker answers now. Never fails. */
-  dockerRuns(): Promise<boolean>;
+  /** What a run of the thread would have to wait for now, or null. */
+  whyNotNow(threadId: string): Promise<string | null>;
   /** Whoever shows the thread should look again. */
   changed(threadId: string): void;
   log: Log;
@@ -23,8 +23,8 @@ type WakeupTimerOptions = {
 /** Starts the run of each wake-up and schedule that is due, once for each of its times. */
 export class ThreadWakeupTimer {
   readonly #options: WakeupTimerOptions;
-  /** The wake-ups that are due and wait for Docker, and how often each may do so again. */
-  #waiting = new Map<string, number>();
+  /** The wake-ups that are due and wait for what their threads need, and how often each may do so again. */
+  #waiting = new Map<string, { threadId: string; waitsLeft: number }>();
   #timer: NodeJS.Timeout | undefined;
   #isClosed = false;
 
@@ -39,12 +39,26 @@ export class ThreadWakeupTimer {
 
   /** Fires what is due, and sleeps until something is again. Never fails. */
   tick(): void {
-    this.#sweep(false);
-    // After a login Docker may start later than the application. What waits for it is looked at again each minute.
-    if (this.#waiting.size > 0) void this.#options.dockerRuns().then((runs) => runs && this.#sweep(true));
+    this.#sweep(new Set());
+    if (this.#waiting.size > 0) void this.#fireReady();
   }
 
-  #sweep(dockerRuns: boolean): void {
+  /** After a login Docker may start later than the application, and at night a model may be signed out. */
+  async #fireReady(): Promise<void> {
+    const { log, whyNotNow } = this.#options;
+    const threadIds = new Set([...this.#waiting.values()].map(({ threadId }) => threadId));
+    const ready = new Set<string>();
+    for (const threadId of threadIds) {
+      try {
+        if ((await whyNotNow(threadId)) === null) ready.add(threadId);
+      } catch (error) {
+        log(`Could not find out whether thread ${threadId} can wake up.`, error);
+      }
+    }
+    if (ready.size > 0) this.#sweep(ready);
+  }
+
+  #sweep(ready: ReadonlySet<string>): void {
     const { controller, log } = this.#options;
     const waiting = this.#waiting;
     this.#waiting = new Map();
@@ -52,9 +66,8 @@ export class ThreadWakeupTimer {
     let sleepMs = MAX_SLEEP_MS;
     try {
       const now = new Date();
-      controller.wakeups.renewUnstarted();
       for (const wakeup of controller.wakeups.due(now))
-        this.#fire(wakeup, dockerRuns ? 0 : (waiting.get(wakeup.id) ?? MOST_WAITS));
+        this.#fire(wakeup, ready.has(wakeup.threadId) ? 0 : (waiting.get(wakeup.id)?.waitsLeft ?? MOST_WAITS));
       const next = controller.wakeups.nextDueAt(now);
       if (next) sleepMs = Math.min(MAX_SLEEP_MS, Math.max(0, Date.parse(next) - Date.now()));
     } catch (error) {
@@ -82,8 +95,8 @@ export class ThreadWakeupTimer {
       if (wakeups.drop(wakeup, decision.state, decision.reason)) changed(threadId);
       return;
     }
-    if (waitsLeft > 0 && controller.threads.get(threadId).place === "sandbox") {
-      this.#waiting.set(id, waitsLeft - 1);
+    if (waitsLeft > 0) {
+      this.#waiting.set(id, { threadId, waitsLeft: waitsLeft - 1 });
       return;
     }
 

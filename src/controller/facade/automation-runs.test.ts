@@ -7,7 +7,7 @@ import { AutomationRuns } from "./automation-runs.ts";
 async function open() {
   const stores = await temporaryThreads();
   const admission = new Admission({ closeDatabase: () => {}, log: () => {} });
-  const goals = { resumeWithRun: vi.fn(), pursuing: vi.fn(() => true) };
+  const goals = { live: vi.fn(() => null), resumeWithRun: vi.fn(), pursuing: vi.fn(() => true) };
   const notifyAccepted = vi.fn();
   return {
     ...stores,

@@ -1,8 +1,12 @@
 import { runIntentSchema } from "#ipc/runs.ts";
-import { modeFromAgent } from "#lib/agent-runs/mode-resolution.ts";
+import { isReadOnlyThread, modeFromAgent } from "#lib/agent-runs/mode-resolution.ts";
+import type { RunKind } from "#shared/product/run-rules.ts";
+import { RUN_RULES } from "#shared/product/run-rules.ts";
+import { Refusal } from "#shared/refusal.ts";
 import type { Database } from "../storage/database.ts";
 import { GoalConflict } from "../storage/goal-conflict.ts";
 import type { LocalGoals } from "../storage/goals/goals.ts";
+import { isResearchGoal } from "../storage/goals/research-goals.ts";
 import { goalContinuationRunId } from "../storage/runs/derived-run-ids.ts";
 import type { GithubFollowUp } from "../storage/runs/github-follow-ups.ts";
 import type { AcceptedRun } from "../storage/runs/new-runs.ts";
@@ -38,6 +42,10 @@ export type ReviewFix = {
   reviewedRunId: string;
   engineId: string | undefined;
   prompt: string;
+  /** Nobody has pressed for it. */
+  unasked: boolean;
+  /** The fix that had ended before its work was done. */
+  replaces?: string | undefined;
 };
 
 export type NewGithubFollowUp = GithubFollowUp & {
@@ -46,14 +54,26 @@ export type NewGithubFollowUp = GithubFollowUp & {
   handled?(): void;
 };
 
+/** Declines to send what the system itself had asked for again. */
+class RepeatRefused extends Refusal {}
+
+/** Declines work that changes files by itself where the person has set the thread to answer or to plan only. */
+export class HeldByMode extends Refusal {
+  constructor() {
+    super("This thread is set to answer or to plan only. Choose another mode first.");
+  }
+}
+
 type AutomationRunsOptions = {
   admission: Admission;
   database: Database;
   runs: Runs;
   threads: Threads;
-  goals: Pick<LocalGoals, "pursuing" | "resumeWithRun">;
+  goals: Pick<LocalGoals, "live" | "pursuing" | "resumeWithRun">;
   listeners: Pick<Listeners, "notifyAccepted">;
 };
+
+const REPEATABLE: readonly string[] = ["error", "cancelled"];
 
 /**
  * The prompts that the system sends to threads by itself. Each is accepted in one go, so no close can come in between
@@ -75,9 +95,10 @@ export class AutomationRuns {
     if (busy) throw new GoalConflict("Wait for the current work to stop before resuming the goal.");
     const runId = runs.newId();
     const prompt = "Continue working toward the standing goal.";
-    const intent = runIntentSchema.parse({ prompt, mode: "implementing", ...engine });
+    const mode = this.#goalMode(threadId, goals.live(threadId)?.id);
+    const intent = runIntentSchema.parse({ prompt, mode, ...engine });
     database.transaction(() => {
-      runs.insert(runId, threadId, intent);
+      runs.insert(runId, threadId, intent, [], { kind: "goal-turn" });
       goals.resumeWithRun(threadId, runId, false);
     });
     listeners.notifyAccepted(threadId);
@@ -90,13 +111,12 @@ export class AutomationRuns {
     admission.assertOpen();
     const runId = goalContinuationRunId(parentRunId);
     const finished = runs.get(parentRunId);
-    const isResearch = finished.mode === "asking" && this.#isWorkstream(threadId, goalId);
-    const mode = isResearch ? "asking" : "implementing";
+    const mode = this.#goalMode(threadId, goalId);
     const intent = runIntentSchema.parse({ prompt, mode, ...this.#modelOf(finished) });
     return this.#accept(threadId, () => {
       const earlier = runs.find(runId);
       if (earlier) return { run: earlier, replay: true };
-      return goals.pursuing(goalId) ? runs.insertAutomation(runId, threadId, intent) : null;
+      return goals.pursuing(goalId) ? runs.insertAutomation(runId, threadId, intent, { kind: "goal-turn" }) : null;
     });
   }
 
@@ -112,7 +132,7 @@ export class AutomationRuns {
       ...this.#latestModel(threadId),
     });
     return this.#accept(threadId, () =>
-      runs.find(runId) || !claim() ? null : runs.insertAutomation(runId, threadId, intent),
+      runs.find(runId) || !claim() ? null : runs.insertAutomation(runId, threadId, intent, { kind: "wakeup" }),
     );
   }
 
@@ -121,7 +141,7 @@ export class AutomationRuns {
     const { admission, runs } = this.#options;
     admission.assertOpen();
     const intent = runIntentSchema.parse({ prompt, mode: "implementing", ...this.#latestModel(threadId) });
-    this.#accept(threadId, () => runs.insertAutomation(runId, threadId, intent));
+    this.#accept(threadId, () => runs.insertAutomation(runId, threadId, intent, { kind: "delivery" }));
   }
 
   /** Accepts the revision of an artifact that the person asked for, after the thread's current work. Once for each id. */
@@ -132,18 +152,22 @@ export class AutomationRuns {
     const intent = runIntentSchema.parse({ prompt, mode: "planning", queueIntent: "next_task", ...engine });
     this.#accept(threadId, () => {
       const earlier = runs.find(runId);
-      return earlier ? { run: earlier, replay: true } : runs.insertAutomation(runId, threadId, intent);
+      return earlier
+        ? { run: earlier, replay: true }
+        : runs.insertAutomation(runId, threadId, intent, { kind: "page-revision" });
     });
   }
 
   /** Accepts the repair of what a review found, by whoever did the reviewed work, and gives its run. */
-  submitReviewFix({ engineId, prompt, reviewedRunId, runId }: ReviewFix): Run {
+  submitReviewFix({ engineId, prompt, replaces, reviewedRunId, runId, unasked }: ReviewFix): Run {
     const { admission, runs } = this.#options;
     admission.assertOpen();
     const reviewed = runs.get(reviewedRunId);
+    if (unasked) this.#assertMayChange(reviewed.threadId, "review-fix");
     const model = { ...this.#modelOf(reviewed), engineId };
     const intent = runIntentSchema.parse({ prompt, mode: "implementing", ...model });
-    this.#accept(reviewed.threadId, () => runs.insertAutomation(runId, reviewed.threadId, intent));
+    const purpose = { kind: "review-fix", ...(replaces && { replaces }) } as const;
+    this.#accept(reviewed.threadId, () => runs.insertAutomation(runId, reviewed.threadId, intent, purpose));
     return runs.get(runId);
   }
 
@@ -164,6 +188,41 @@ export class AutomationRuns {
     return runId;
   }
 
+  /**
+   * Sends a prompt of the system's own again that ended before its work was done. The new run is for the same: whoever
+   * waits for the ended one hears of this.
+   */
+  repeat(runId: string, { unasked = false }: { unasked?: boolean } = {}): string {
+    const { admission, database, listeners, runs } = this.#options;
+    admission.assertOpen();
+    const ended = runs.get(runId);
+    const { githubContext, id: replaces, intent, kind, promptOrigin, threadId } = ended;
+    if (promptOrigin !== "automation" || !REPEATABLE.includes(ended.status) || runs.latestFor(runId)?.id !== runId)
+      throw new RepeatRefused("This prompt can't be sent again.");
+    if (unasked) this.#assertMayChange(threadId, kind);
+    const again = runs.newId();
+    const asked = runIntentSchema.parse({ ...intent, mode: ended.mode ?? intent.mode, ...this.#modelOf(ended) });
+    database.transaction(() => {
+      runs.insertAutomation(again, threadId, asked, { kind, replaces });
+      if (githubContext) runs.saveGithubContext(again, githubContext);
+    });
+    listeners.notifyAccepted(threadId);
+    return again;
+  }
+
+  #assertMayChange(threadId: string, kind: RunKind): void {
+    const { modeSetting } = this.#options.threads.get(threadId);
+    if (RUN_RULES[kind].inAskOrPlan === "held" && isReadOnlyThread(modeSetting)) throw new HeldByMode();
+  }
+
+  /** What the own agent asked a thread to find out goes on as it began. All other goals change files. */
+  #goalMode(threadId: string, goalId: string | undefined): "asking" | "implementing" {
+    const { database } = this.#options;
+    if (goalId && isResearchGoal(database, threadId, goalId)) return "asking";
+    this.#assertMayChange(threadId, "goal-turn");
+    return "implementing";
+  }
+
   #accept(threadId: string, store: () => AcceptedRun | null): string | null {
     const { database, listeners } = this.#options;
     const accepted = database.transaction(store);
@@ -180,8 +239,8 @@ export class AutomationRuns {
 
   /** As the person chose it, with the environment of the terminal that the prompt came from. */
   #modelOf(run: Run) {
-    const { engineId, model, reasoningLevel } = run.intent;
-    return { engineId, model, reasoningLevel, shellEnv: this.#options.runs.shellEnvOf(run) };
+    const { engineId, model, reasoningLevel, speed } = run.intent;
+    return { engineId, model, reasoningLevel, speed, shellEnv: this.#options.runs.shellEnvOf(run) };
   }
 
   /** The same with the engine that the thread's newest main run was given, whoever chose it. */
@@ -195,12 +254,5 @@ export class AutomationRuns {
       )
       .get(threadId) as { id: string; engineId: string } | undefined;
     return run && { ...this.#modelOf(runs.get(run.id)), engineId: run.engineId };
-  }
-
-  /** Whether the own agent set this goal for a thread that it commissioned. */
-  #isWorkstream(threadId: string, goalId: string): boolean {
-    const { sqlite } = this.#options.database;
-    const workstream = "SELECT 1 FROM tarn_workstreams WHERE thread_id = ? AND goal_id = ?";
-    return sqlite.prepare(workstream).get(threadId, goalId) !== undefined;
   }
 }

@@ -31,6 +31,9 @@ const newRun: Run = {
   contextualFollowupOfRunId: null,
   promptOrigin: "manual",
   githubContext: null,
+  kind: "prompt",
+  replaces: null,
+  endCause: null,
 };
 const newRow = {
   engineId: null,

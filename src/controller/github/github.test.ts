@@ -57,7 +57,6 @@ async function followed() {
       watcher.close();
       const github = begin();
       ({ pullRequests, watcher } = github);
-      github.recover();
     },
     /** What the application asked the thread's agent by itself. */
     prompts: () =>
@@ -92,20 +91,6 @@ test("a failing check starts one run, which sees the lines that matter", async (
   await wait(3 * QUIET_CHECK_MS);
   expect(prompts()).toHaveLength(1);
   expect(log).toEqual([expect.stringMatching(/^CI is failing on shop\/hats#1: queued run /)]);
-});
-
-test("a run that the application's end kept from starting is asked for again, but not forever", async () => {
-  const { controller, prompts, pull, restart, wait } = await followed();
-  await wait(QUIET_CHECK_MS);
-  pull.head = "b".repeat(40);
-  pull.checks = [failed];
-  await wait(QUIET_CHECK_MS);
-  for (let start = 0; start < 4; start++) {
-    controller.runs.failUnstarted("Tarnwick closed before this run started. Retry to run it.");
-    restart();
-  }
-  expect(prompts()).toHaveLength(3);
-  expect(new Set(prompts()).size).toBe(1);
 });
 
 test("ten comments within a minute start one run, a stranger's none", async () => {

@@ -73,14 +73,6 @@ export class Github {
     });
   }
 
-  /** Asks agents again for what the application's end kept them from taking up: GitHub does not tell it twice. */
-  recover(): void {
-    const { runs, threads } = this.#controller;
-    for (const { githubContext, intent, threadId } of runs.unstartedGithubFollowUps())
-      if (!threads.get(threadId).archivedAt)
-        this.#controller.submitGithubFollowUp({ threadId, prompt: intent.prompt, githubContext });
-  }
-
   /** Remembers what an agent wrote in the person's name, so that nobody takes it for a reviewer's words. */
   recordPosted(posted: PostedComment): void {
     this.#store.recordPosted(posted);

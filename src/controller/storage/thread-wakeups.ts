@@ -5,7 +5,6 @@ import type { Wakeup, WakeupPlan, WakeupState } from "#lib/thread-wakeups/wakeup
 import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
 import { PROJECTS_WITHOUT_FOLDER } from "./projects.ts";
-import { MOST_STARTS, QUIT_ENDINGS } from "./runs/quit-endings.ts";
 import { IS_MAIN_RUN } from "./runs/run-kinds.ts";
 
 const THREAD_SCHEDULE_LIMIT = 5;
@@ -109,26 +108,6 @@ export class LocalThreadWakeups {
        state = iif(:nextFireAt IS NULL, 'done', state), ended_reason = iif(:nextFireAt IS NULL, :endedReason, NULL)`,
       { runId, firedAt: firedAt.toISOString(), nextFireAt, endedReason },
     );
-  }
-
-  /**
-   * Makes those due again whose run the application's end kept from starting, while nothing else has happened on the
-   * thread: nobody is there to ask for it again. Schedules that repeat go on by themselves.
-   */
-  renewUnstarted(): void {
-    const latestRun = `SELECT id FROM runs WHERE thread_id = thread_wakeups.thread_id AND ${IS_MAIN_RUN}
-      ORDER BY rowid DESC LIMIT 1`;
-    const neverStarted = `SELECT 1 FROM runs WHERE id = last_run_id AND status = 'error' AND started_at IS NULL
-      AND error_message IN (SELECT value FROM json_each(:endings))`;
-    // Ignored is one whose thread has set a newer wake-up.
-    this.#sqlite
-      .prepare(
-        `UPDATE OR IGNORE thread_wakeups
-         SET state = 'pending', ended_reason = NULL, next_fire_at = last_fired_at, updated_at = :now
-         WHERE state = 'done' AND recurrence_json IS NULL AND occurrences < ${MOST_STARTS}
-           AND EXISTS (${neverStarted}) AND last_run_id = (${latestRun})`,
-      )
-      .run({ endings: JSON.stringify(QUIT_ENDINGS), now: new Date().toISOString() });
   }
 
   /** Ends what is due without a run. */

@@ -49,6 +49,7 @@ const reasons: Readonly<Record<string, string>> = {
   "needs approval: no implement authority":
     "Paused: the goal loop may not make changes here. Grant Implement, then resume.",
   "needs approval: thread pinned to asking": "Paused: the thread is pinned to Ask mode. Unpin it, then resume.",
+  "needs approval: thread pinned to planning": "Paused: the thread is pinned to Plan mode. Unpin it, then resume.",
 };
 
 const patterns: readonly [RegExp, (...parts: string[]) => string][] = [

@@ -113,7 +113,7 @@ test("the end waits for its classification and for what follows it, and gives wa
 test("a prompt that a quit kept from starting does not hide the end of the one before", async () => {
   const { submit, runs, end, notifier, busy, threadId, inbox } = await open();
   const run = submit();
-  runs.transition(submit().id, "error", "Tarnwick closed before this run started. Retry to run it.");
+  runs.transition(submit().id, "error", "Tarnwick closed before this run started. Retry to run it.", undefined, "quit");
   busy.add(threadId);
   notifier.look(end(run).id);
   busy.clear();

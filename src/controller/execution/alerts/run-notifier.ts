@@ -5,11 +5,11 @@ import {
 } from "#lib/agent-runs/response-attention-need.ts";
 import type { Log } from "#lib/log.ts";
 import { threadSubject } from "#shared/notifications/subjects.ts";
+import type { EndCause } from "#shared/product/run-rules.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
 import type { Connection } from "../../storage/connection.ts";
 import type { Database } from "../../storage/database.ts";
 import type { Notifications } from "../../storage/notifications.ts";
-import { QUIT_ENDINGS } from "../../storage/runs/quit-endings.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import { CONCURRENT_ASIDE_BOT_SLUGS, IS_ASIDE, IS_LIVE, IS_MAIN_RUN } from "../../storage/runs/run-kinds.ts";
 import type { Runs } from "../../storage/runs/runs.ts";
@@ -35,9 +35,10 @@ type AlertedThread = { title: string; projectName: string | null; agentSlug: str
 const RECOVER_WINDOW_MS = 24 * 60 * 60_000;
 const RECOVERY_BATCH = 50;
 
-const quitEndings = QUIT_ENDINGS.map((message) => `'${message}'`).join(", ");
+/** The person knows that they quit, or made a backup. Of an engine that was lost they hear. */
+const KNOWN_CAUSES: readonly (EndCause | null)[] = ["quit", "backup"];
 /** A prompt that tells the person when it ends, so that earlier ones need not. */
-const IS_TOLD_RUN = `${IS_MAIN_RUN} AND NOT (status = 'error' AND ifnull(error_message, '') IN (${quitEndings}))`;
+const IS_TOLD_RUN = `${IS_MAIN_RUN} AND ifnull(end_cause, '') NOT IN ('quit', 'backup')`;
 
 /** "again": it can't be told yet, and something will ask again. "never": the person is not to be told. */
 type Verdict = "tell" | "again" | "never";
@@ -163,8 +164,7 @@ export class RunNotifier {
   }
 
   #verdict(run: Run, thread: AlertedThread | null): Verdict {
-    if (run.status === "cancelled" || (run.status === "error" && QUIT_ENDINGS.includes(run.errorMessage)))
-      return "never";
+    if (run.status === "cancelled" || KNOWN_CAUSES.includes(run.endCause)) return "never";
     if (!thread) return "again";
     if (run.parentRunId !== null) return "never";
     const aside = isAside(run);
@@ -217,7 +217,7 @@ export class RunNotifier {
   }
 }
 
-const isNewerTold = IS_TOLD_RUN.replaceAll(/parent_run_id|bot_slug|status|error_message/g, "newer.$&");
+const isNewerTold = IS_TOLD_RUN.replaceAll(/parent_run_id|bot_slug|end_cause/g, "newer.$&");
 /** Another prompt of the row's thread came after it. */
 const NEWER_MAIN_RUN = `
   SELECT 1 FROM runs newer WHERE newer.thread_id = runs.thread_id AND ${isNewerTold}

@@ -4,12 +4,14 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { exitNote, stderrNote } from "#lib/desktop-agent/stderr-excerpt.ts";
 import type { Log } from "#lib/log.ts";
 import { DISK_FULL, DISK_FULL_HOLDS_RUN } from "#shared/disk-full.ts";
+import type { EndCause } from "#shared/product/run-rules.ts";
+import { RUN_RULES } from "#shared/product/run-rules.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
 import { sentenceOf } from "../../base/sentence-of.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import type { PausedAnswers } from "./paused-answers.ts";
-import type { RunEvents, TerminalEvent } from "./run-events.ts";
-import { runError } from "./run-events.ts";
+import type { RunEvents, RunOutcome, TerminalEvent } from "./run-events.ts";
+import { runError, toldBy } from "./run-events.ts";
 import type { CoordinatorOptions } from "./services.ts";
 import { stopEngine } from "./stop-engine.ts";
 import { isPermanentStorageFailure } from "./storage-failure.ts";
@@ -17,12 +19,13 @@ import type { TurnChanges } from "./turn-changes.ts";
 import type { RunControl, WorkingRuns } from "./working-runs.ts";
 
 /** How a run ends that no engine has ended. */
-export type OwnEnd = { status: "error" | "cancelled"; code: string; message: string };
+export type OwnEnd = { status: "error" | "cancelled"; code: string; message: string; cause?: EndCause };
 
 export const QUIT: OwnEnd = {
   status: "error",
   code: "LOCAL_INTERRUPTED",
   message: "Tarnwick quit before this run finished.",
+  cause: "quit",
 };
 export const STOPPED: OwnEnd = { status: "cancelled", code: "CANCELLED", message: "Stopped." };
 export const ENGINE_LOST: OwnEnd = {
@@ -30,6 +33,7 @@ export const ENGINE_LOST: OwnEnd = {
   code: "LOCAL_INTERRUPTED",
   message:
     "Tarnwick restarted and this run’s engine was no longer available. The prompt is kept; retry to run it again.",
+  cause: "lost",
 };
 const ENGINE_EXITED: OwnEnd = {
   status: "error",
@@ -51,13 +55,6 @@ type RunEndsOptions = CoordinatorOptions & {
   pausedAnswers: PausedAnswers;
   /** Lets a thread go on. */
   kick(threadId: string): void;
-};
-
-type Ending = {
-  status: "done" | "error" | "cancelled";
-  message?: string | undefined;
-  model?: string;
-  sessionModel?: string | undefined;
 };
 
 /** Ends each run once: its last event, then its status and its stream, then all that follows a run. */
@@ -89,7 +86,7 @@ export class RunEnds {
       if (!terminal && (await this.#staysPaused(run, cursor, control))) return;
 
       const fallback = control.quit ? QUIT : control.cancelRequested ? STOPPED : ENGINE_EXITED;
-      const told = terminal ? toldBy(terminal, control.cancelRequested) : fallback;
+      const told = terminal ? endToldBy(terminal, control.cancelRequested) : fallback;
       const ending = control.quit && told.status !== "done" ? QUIT : told;
       if (ending.status === "error" && !control.quit) this.#logFailure(runId, terminal);
       if (control.quit) await changes.forget(runId);
@@ -109,11 +106,15 @@ export class RunEnds {
     const { activity, changes, engine, events, log, runs, working } = this.#options;
     try {
       await this.#endOnce(runId, async (run) => {
+        if (end.cause === "quit" && !run.engineDispatchKey && RUN_RULES[run.kind].cutOff !== "told") {
+          // It has not begun, and waits for the next start.
+          return await changes.forget(runId);
+        }
         await stopEngine(run, { engine, log, isClosed: () => working.stopped });
         await changes.forget(runId);
         // Something may have gone wrong after the engine had told its end.
         const terminal = events.lastTerminal(runs.get(runId));
-        const ending = terminal ? toldBy(terminal, end.status === "cancelled") : end;
+        const ending = terminal ? endToldBy(terminal, end.status === "cancelled") : end;
         if (await this.persistEnd(run, ending, runError(end))) {
           await this.release(runId, ending);
           this.#classify(run, ending, terminal);
@@ -127,7 +128,7 @@ export class RunEnds {
   }
 
   /** Has the answer to a prompt looked at. The person hears of the run only then. */
-  #classify({ botSlug, id }: Run, { status }: Ending, terminal: TerminalEvent | null): void {
+  #classify({ botSlug, id }: Run, { status }: RunOutcome, terminal: TerminalEvent | null): void {
     if (status === "done" && terminal?.kind === "done" && !botSlug)
       this.#options.classification?.respond(id, terminal.data.result.finalMessage);
   }
@@ -136,7 +137,7 @@ export class RunEnds {
    * Records the end, again and again for some seconds. The run's status must still be the one that it was decided for.
    * False when the run stays live.
    */
-  async persistEnd(run: Run, ending: Ending, lastEvent: TerminalEvent): Promise<boolean> {
+  async persistEnd(run: Run, ending: RunOutcome, lastEvent: TerminalEvent): Promise<boolean> {
     const { activity, changes, log, terminalRetryMs = TERMINAL_RETRY_MS, working } = this.#options;
     for (let attempt = 0; ; attempt++) {
       try {
@@ -159,7 +160,7 @@ export class RunEnds {
   }
 
   /** All that follows a run. What fails here changes nothing about its end. */
-  async release(runId: string, { sessionModel }: Ending): Promise<void> {
+  async release(runId: string, { sessionModel }: RunOutcome): Promise<void> {
     const { indexRun, log, runEnded } = this.#options;
     const attempt = async (failure: string, step: () => unknown) => {
       try {
@@ -217,7 +218,7 @@ export class RunEnds {
   }
 
   /** Nothing waits between these steps, so that nobody sees one without the others. */
-  async #record(run: Run, { status, message, model }: Ending, lastEvent: TerminalEvent): Promise<boolean> {
+  async #record(run: Run, { status, message, model, cause }: RunOutcome, lastEvent: TerminalEvent): Promise<boolean> {
     const { activity, bus, log, runs } = this.#options;
     const current = runs.find(run.id);
     if (current && !hasEnded(current.status)) {
@@ -226,7 +227,7 @@ export class RunEnds {
         return false;
       }
       bus.ensureTerminalEvent(run.id, lastEvent);
-      runs.transition(run.id, status, message, model);
+      runs.transition(run.id, status, message, model, cause);
       if (!run.parentRunId && !run.botSlug) this.#requeueUndelivered(run.id);
     }
     this.#unrecorded.delete(run.id);
@@ -301,12 +302,8 @@ export class RunEnds {
   }
 }
 
-/** What a run's last event says about its end. */
-function toldBy(terminal: TerminalEvent, cancelRequested: boolean): Ending {
-  if (terminal.kind === "error") {
-    const { code, message } = terminal.data;
-    return { status: cancelRequested || code === "CANCELLED" ? "cancelled" : "error", message };
-  }
-  const { outcome, error, model, providerDetails } = terminal.data.result;
-  return { status: outcome, message: error?.message, model, sessionModel: providerDetails?.sessionModel };
+/** How a run ended by its last event. One that was stopped may have told it as a failure. */
+function endToldBy(terminal: TerminalEvent, cancelRequested: boolean): RunOutcome {
+  const told = toldBy(terminal);
+  return cancelRequested && terminal.kind === "error" ? { status: "cancelled", message: told.message } : told;
 }

@@ -22,6 +22,7 @@ const NEVER_STARTED: OwnEnd = {
   status: "error",
   code: "LOCAL_INTERRUPTED",
   message: "Tarnwick closed before this run started. Retry to run it.",
+  cause: "quit",
 };
 
 type RunRecoveryOptions = CoordinatorOptions & {
@@ -115,9 +116,17 @@ export class RunRecovery {
 
   async #endLost(runId: string, threadId: string): Promise<void> {
     const { ends, engine, kick } = this.#options;
+    await this.#endWaiting(threadId);
     await ends.finishWithout(runId, engine.hasReceipt(runId) ? ENGINE_LOST : NEVER_STARTED);
     // A prompt that the run had taken may wait again.
     kick(threadId);
+  }
+
+  /** The person's prompts had gone on waiting for a run whose engine turned out to be gone. */
+  async #endWaiting(threadId: string): Promise<void> {
+    const { ends, runs } = this.#options;
+    for (const { id, status } of runs.listForThread(threadId))
+      if (status === "queued") await ends.finishWithout(id, NEVER_STARTED);
   }
 
   /** Reads an engine of the last controller to its end, with its thread taken meanwhile. */
@@ -133,6 +142,7 @@ export class RunRecovery {
       control.workspaceId = (workspace?.["id"] as string | undefined) ?? null;
       if (runs.get(runId).status === "preparing") runs.transition(runId, "running");
       await pump.pump(runId, control);
+      if (runs.get(runId).endCause === "lost") await this.#endWaiting(threadId);
     } catch (error) {
       if (!working.stopped || control.quit) {
         log(`Adopted run ${runId} failed.`, error);

@@ -1,6 +1,8 @@
+import { ENGINE_DIED } from "#lib/desktop-agent/engine-exchange.ts";
 import type { Log } from "#lib/log.ts";
 import type { RunError } from "#shared/events/run-result.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import type { EndCause } from "#shared/product/run-rules.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import type { RunBus } from "../../streams/run-bus.ts";
 
@@ -14,6 +16,8 @@ export type RunOutcome = {
   /** The model that the engine names, and the one for which its alias stood. */
   model?: string | undefined;
   sessionModel?: string | undefined;
+  /** Where the status does not tell it. */
+  cause?: EndCause | undefined;
 };
 
 export function isTerminal(event: TarnEvent | undefined): event is TerminalEvent {
@@ -28,7 +32,8 @@ export function runError({ code, message }: { code: string; message: string }): 
 export function toldBy(terminal: TerminalEvent): RunOutcome {
   if (terminal.kind === "error") {
     const { code, message } = terminal.data;
-    return { status: code === "CANCELLED" ? "cancelled" : "error", message };
+    const cause = code === ENGINE_DIED ? { cause: "lost" as const } : {};
+    return { status: code === "CANCELLED" ? "cancelled" : "error", message, ...cause };
   }
   const { outcome, error, model, providerDetails } = terminal.data.result;
   return { status: outcome, message: error?.message, model, sessionModel: providerDetails?.sessionModel };

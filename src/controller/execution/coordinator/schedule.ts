@@ -1,4 +1,5 @@
 import type { Log } from "#lib/log.ts";
+import { RUN_RULES } from "#shared/product/run-rules.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
 import { sentenceOf } from "../../base/sentence-of.ts";
 import type { Run } from "../../storage/runs/run.ts";
@@ -11,8 +12,13 @@ import type { WorkingRuns } from "./working-runs.ts";
 
 /** A hold that ends at this very moment still counts. */
 const AFTER_HOLD_MS = 50;
+/** How soon it is looked again whether there is what a run waits for. */
+const LOOK_AGAIN_MS = 60_000;
 
-type RunScheduleOptions = Pick<CoordinatorOptions, "runs" | "finishingBusy" | "threadIdle"> & {
+type RunScheduleOptions = Pick<
+  CoordinatorOptions,
+  "activity" | "finishingBusy" | "runs" | "threadIdle" | "whyNotNow"
+> & {
   log: Log;
   workQueue: LocalWorkQueue;
   working: WorkingRuns;
@@ -26,6 +32,8 @@ export class RunSchedule {
   /** Runs that wait for their place in the work queue. */
   readonly #waiting = new Map<string, AbortController>();
   readonly #holdTimers = new Map<string, NodeJS.Timeout>();
+  /** Runs that wait until Docker, their model, or whatever else they need is there. Others of their thread may go first. */
+  readonly #notReady = new Map<string, NodeJS.Timeout>();
 
   constructor(options: RunScheduleOptions) {
     this.#options = options;
@@ -90,6 +98,8 @@ export class RunSchedule {
     for (const wait of this.#waiting.values()) wait.abort();
     for (const timer of this.#holdTimers.values()) clearTimeout(timer);
     this.#holdTimers.clear();
+    for (const timer of this.#notReady.values()) clearTimeout(timer);
+    this.#notReady.clear();
   }
 
   async #work(run: Run, { resume }: { resume: boolean }, signal: AbortSignal): Promise<void> {
@@ -103,6 +113,11 @@ export class RunSchedule {
       const current = runs.find(id);
       if (!current || hasEnded(current.status) || ends.isFinishing(id)) return;
       if (!resume && !this.#isStillNext(current)) return;
+      if (resume || RUN_RULES[current.kind].notReady === "waits") {
+        const reason = await this.#options.whyNotNow?.(current);
+        if (working.closing || signal.aborted || hasEnded(runs.get(id).status)) return;
+        if (reason) return this.#waitUntilReady(current, reason);
+      }
       const admitted = current.status === "queued" ? runs.transition(id, "preparing") : current;
       await drive.drive(admitted, { resume });
     } catch (error) {
@@ -116,6 +131,17 @@ export class RunSchedule {
       release?.();
       this.runEnded(threadId);
     }
+  }
+
+  #waitUntilReady({ id, threadId }: Run, reason: string): void {
+    const { activity, runs } = this.#options;
+    runs.putBack(id);
+    activity.activity(threadId, id, reason);
+    const again = () => {
+      this.#notReady.delete(id);
+      this.kick(threadId);
+    };
+    this.#notReady.set(id, setTimeout(again, LOOK_AGAIN_MS).unref());
   }
 
   /** A newer prompt may have overtaken the run while it waited, or something else taken the thread. */
@@ -141,7 +167,10 @@ export class RunSchedule {
       .listForThread(threadId)
       .find(
         ({ id, status }) =>
-          status === "running" && !ends.isFinishing(id) && runs.suspendCheckpoint(id)?.answer !== undefined,
+          status === "running" &&
+          !this.#notReady.has(id) &&
+          !ends.isFinishing(id) &&
+          runs.suspendCheckpoint(id)?.answer !== undefined,
       );
   }
 
@@ -149,7 +178,7 @@ export class RunSchedule {
     const runs = this.#options.runs.listForThread(threadId);
     // Also one that waits for an answer owns the thread.
     if (runs.some(({ status }) => status === "running")) return undefined;
-    const open = runs.filter(({ id }) => !this.#options.ends.isFinishing(id));
+    const open = runs.filter(({ id }) => !this.#options.ends.isFinishing(id) && !this.#notReady.has(id));
     const queued = open.filter(({ status }) => status === "queued");
     return (
       open.find(({ status, engineDispatchKey }) => status === "preparing" && !engineDispatchKey) ??

@@ -87,6 +87,8 @@ export type CoordinatorOptions = {
 
   /** May refuse the run, by its cost or by what its author may do. */
   beforeStart?(run: Run): Promise<void> | void;
+  /** What a run that can wait has to wait for now, or null. */
+  whyNotNow?(run: Run): Promise<string | null>;
   /** Whether a delivery or a goal check holds the thread. */
   finishingBusy?(threadId: string): boolean;
   /** The thread has nothing left to start. */

@@ -1,6 +1,8 @@
 import { z } from "zod";
 import { buildReviewFixPrompt } from "#lib/agent-runs/code-review-stage/fix-prompt.ts";
+import { isReadOnlyThread } from "#lib/agent-runs/mode-resolution.ts";
 import type { Log } from "#lib/log.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
 import { Refusal } from "#shared/refusal.ts";
 import { chosenFindings } from "#shared/review/review-text.ts";
 import { sleep } from "#shared/waiting.ts";
@@ -53,17 +55,25 @@ export class ReviewFixes {
 
   #queue(review: Run): void {
     const { artifacts, threads } = this.#options.controller;
-    if (threads.get(review.threadId).modeSetting === "asking")
+    if (isReadOnlyThread(threads.get(review.threadId).modeSetting))
       artifacts.upsert(review.id, REVIEW_ARTIFACTS.fixSkipped, { reason: "thread_pinned_asking" });
-    else this.fix(review);
+    else this.#fix(review, { unasked: true });
   }
 
   /** Queues the fix of all findings, or of those at these places, and gives its run. A review that has one keeps it. */
-  fix({ id, parentRunId }: Run, chosen?: readonly number[]): string {
+  fix(review: Run, chosen?: readonly number[]): string {
+    return this.#fix(review, { unasked: false, chosen });
+  }
+
+  #fix(
+    { id, parentRunId }: Run,
+    { chosen, unasked }: { unasked: boolean; chosen?: readonly number[] | undefined },
+  ): string {
     const { controller } = this.#options;
     const { artifacts, database, runs } = controller;
-    const queued = runs.find(reviewFixRunId(id));
-    if (queued) return queued.id;
+    const queued = runs.latestFor(reviewFixRunId(id));
+    // One that ended before its work was done can be asked for again.
+    if (queued && (queued.status === "done" || !hasEnded(queued.status))) return queued.id;
     const stored = artifacts.forRuns([id], [REVIEW_ARTIFACTS.result]).get(id)?.[0]?.payload;
     const result = resultSchema.safeParse(stored).data;
     const text = result && chosen ? chosenFindings(result.text, chosen) : result?.text;
@@ -72,7 +82,14 @@ export class ReviewFixes {
     // Another model may have reviewed the work, but whoever did it repairs it.
     const engineId = engineOfRun(database, reviewedRunId)?.engineId ?? engineOfRun(database, id)?.engineId;
     const prompt = buildReviewFixPrompt(text);
-    const run = controller.submitReviewFix({ runId: reviewFixRunId(id), reviewedRunId, engineId, prompt });
+    const again = queued && { runId: runs.newId(), replaces: queued.id };
+    const run = controller.submitReviewFix({
+      ...(again ?? { runId: reviewFixRunId(id) }),
+      reviewedRunId,
+      engineId,
+      prompt,
+      unasked,
+    });
     const fix = { runId: run.id, queuedAt: run.submittedAt, ...(chosen && { findings: chosen }) };
     artifacts.upsert(id, REVIEW_ARTIFACTS.fix, fix);
     return run.id;

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { expect, test, vi } from "vitest";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import type { EndCause } from "#shared/product/run-rules.ts";
 import { addProject } from "#test/projects.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -8,7 +9,7 @@ import type { Run } from "../../storage/runs/run.ts";
 import { createSqliteRunBus } from "../../streams/run-bus.ts";
 import { TarnTurns } from "./tarn-turns.ts";
 
-type End = { says?: string; status?: "done" | "error" | "cancelled"; error?: string };
+type End = { says?: string; status?: "done" | "error" | "cancelled"; error?: string; cause?: EndCause };
 
 /** A conversation with Tarn in which the test ends the runs. */
 async function conversation({ model = true } = {}) {
@@ -49,10 +50,10 @@ async function conversation({ model = true } = {}) {
       turns = new TarnTurns(options);
       return turns.dispatch();
     },
-    async end({ id }: { id: string }, { says, status = "done", error }: End = {}) {
+    async end({ id }: { id: string }, { says, status = "done", error, cause }: End = {}) {
       if (says)
         await bus.publish(id, { kind: "done", data: { result: { finalMessage: says } } } as unknown as TarnEvent);
-      runs.transition(id, status, error);
+      runs.transition(id, status, error, undefined, cause);
       await turns.dispatch();
     },
     reply: ({ id }: Run, body: string) =>
@@ -186,12 +187,12 @@ test("however often the person quits, a message is answered soon after the next 
   await send("Hats!");
   await dispatch();
   for (let quits = 0; quits < 4; quits++) {
-    await end(begun.at(-1)!, { status: "error", error: "Tarnwick quit before this run finished." });
+    await end(begun.at(-1)!, { status: "error", cause: "quit" });
     await restart();
   }
   expect(begun).toHaveLength(5);
   reply(begun.at(-1)!, "Which wool?");
-  await end(begun.at(-1)!, { status: "error", error: "Tarnwick quit before this run finished." });
+  await end(begun.at(-1)!, { status: "error", cause: "quit" });
   await restart();
   expect(begun).toHaveLength(5);
   expect(turns().at(-1)).toEqual(["human", "answered", null]);

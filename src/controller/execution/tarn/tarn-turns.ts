@@ -3,9 +3,9 @@ import type { Log } from "#lib/log.ts";
 import { tarnTurnBriefing } from "#lib/tarn/turn-briefing.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { FORUM_BODY_MAX } from "#shared/forum/vocab.ts";
+import { CUT_OFF_CAUSES } from "#shared/product/run-rules.ts";
 import { sentenceOf } from "../../base/sentence-of.ts";
 import type { Controller } from "../../facade/controller.ts";
-import { QUIT_ENDINGS } from "../../storage/runs/quit-endings.ts";
 import { NO_REPLY } from "../../storage/tarn/turn-cycles.ts";
 import type { TarnTurn } from "../../storage/tarn/turn-queue.ts";
 import { turnEngine } from "../turns/turn-engine.ts";
@@ -158,7 +158,7 @@ export class TarnTurns {
         problem = sentenceOf(error, NO_REPLY);
       }
     }
-    const isOver = run.status !== "error" || QUIT_ENDINGS.includes(run.errorMessage);
+    const isOver = run.status !== "error" || CUT_OFF_CAUSES.has(run.endCause);
     const isAnswered = isOver && tarnTurns.replyOf(runId) !== null;
     tarnAutonomy.settled(runId);
     tarnTurns.end(runId, isAnswered ? null : problem);

@@ -159,7 +159,8 @@ test("a turn that the application's own end cut short begins anew once", async (
   const { ask, begun, controller, end, replies, restart } = await forumWith(() => ({ hangs: true }));
   const topicId = await ask("@researcher @writer wool or felt?");
   await vi.waitFor(() => expect(begun).toHaveLength(2));
-  const quit = (run: Run) => controller.runs.transition(run.id, "error", "Tarnwick quit before this run finished.");
+  const quit = (run: Run) =>
+    controller.runs.transition(run.id, "error", "Tarnwick quit before this run finished.", undefined, "quit");
   for (const run of begun) quit(run);
   await restart();
   const [, , researcher, writer] = begun;

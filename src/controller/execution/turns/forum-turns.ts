@@ -9,11 +9,11 @@ import { accountName } from "#lib/runtime/account-name.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { FORUM_AGENT_SLUGS } from "#shared/forum-agents/roster.ts";
 import { forumTopicLink } from "#shared/links/forum-link.ts";
+import { CUT_OFF_CAUSES } from "#shared/product/run-rules.ts";
 import { sentenceOf } from "../../base/sentence-of.ts";
 import type { Controller } from "../../facade/controller.ts";
 import { wireframeAnnotationContext } from "../../storage/comments/wireframe-annotations.ts";
 import type { ForumMention } from "../../storage/forum/mentions.ts";
-import { QUIT_ENDINGS } from "../../storage/runs/quit-endings.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import { NO_TURN_MODEL, turnEngine } from "./turn-engine.ts";
 import { TurnRounds } from "./turn-rounds.ts";
@@ -162,7 +162,7 @@ export class ForumTurns {
     const { controller, finalMessage, log } = this.#options;
     const { runStatus, targetBotSlug } = turn;
     const run = controller.runs.get(turn.runId!);
-    const isCutShort = QUIT_ENDINGS.includes(run.errorMessage);
+    const isCutShort = CUT_OFF_CAUSES.has(run.endCause);
     // Once: else a turn that brings the application down would do so at every start.
     if (isCutShort && turn.detail !== CUT_SHORT) return controller.forumMentions.repeat(turn.id, CUT_SHORT);
     try {

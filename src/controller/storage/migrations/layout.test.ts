@@ -51,19 +51,19 @@ test("a new database has the layout that every stored one has", () => {
     triggers: count("FROM sqlite_master WHERE type = 'trigger'"),
   }).toEqual({
     tables: 78,
-    columns: 634,
+    columns: 638,
     references: 78,
     cascading: 13,
     checks: 151,
-    indexes: 39,
+    indexes: 40,
     triggers: 3,
   });
-  expect(sha256(columns.join(""))).toBe("d87ab7a5be331b40bb13271a8f6c875f00242b396ebdd57e08fac02de51120a9");
+  expect(sha256(columns.join(""))).toBe("b8380d53f7c9c1af94bd23322b5603d88acd6a4f0e6f639137ee84d1062da6cd");
   // Checks, references, indexes and triggers stand in the texts alone. The search index's own tables are SQLite's.
   const texts = layout(sqlite)
     .filter(({ type, name }) => type !== "table" || !String(name).startsWith("thread_history_fts_"))
     .map(({ sql }) => String(sql).replaceAll(/\s+/g, " "));
-  expect(sha256(texts.join("\n"))).toBe("ea69f61aed7d769bc55481bafd9591aaca59ce47de6ed8221a37e531a6010c51");
+  expect(sha256(texts.join("\n"))).toBe("98fe922c834d530d4e4102ef8b10db3495962e497d72b92ab2aa63767d27e3ac");
 });
 
 test("a database migrated version by version is laid out like a new one", async () => {

@@ -2,6 +2,7 @@ import type { Connection } from "../connection.ts";
 import { columns, hasColumn } from "./columns.ts";
 import { deliveryRepoKeys } from "./delivery-repo-keys.ts";
 import { renameEngine } from "./model-settings.ts";
+import { runPurposes } from "./run-purposes.ts";
 import * as artifacts from "./tables/artifacts.ts";
 import * as comments from "./tables/comments.ts";
 import * as connections from "./tables/connections.ts";
@@ -264,4 +265,5 @@ export const migrations: readonly Migration[] = [
   migration(55, plans.threadWakeups),
   migration(56, (sqlite) => renameEngine(sqlite, "mastra", "api")),
   migration(57, plans.projectTodos, plans.projectTodoAttachments),
+  migration(58, runPurposes),
 ];

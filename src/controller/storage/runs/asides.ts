@@ -9,7 +9,7 @@ import type { AcceptedRun, NewRuns } from "./new-runs.ts";
 import { hashWithFiles } from "./new-runs.ts";
 import type { Run } from "./run.ts";
 import { storedIntent } from "./run.ts";
-import { CONCURRENT_ASIDE_BOT_SLUGS, CONTEXTUAL_ASK_BOT_SLUG, IS_ASIDE, IS_LIVE } from "./run-kinds.ts";
+import { CONCURRENT_ASIDE_BOT_SLUGS, CONTEXTUAL_ASK_BOT_SLUG, IS_ASIDE, IS_LIVE, kindBeside } from "./run-kinds.ts";
 import { runExists, selectRunIds, selectRuns } from "./run-rows.ts";
 import type { StagedAttachment } from "./staged-attachment.ts";
 
@@ -35,7 +35,8 @@ export class Asides {
     const hash = requestHash({ aside: botSlug, id });
     return this.#database.transaction(() => {
       this.#newRuns.assertThread(threadId);
-      return this.#newRuns.add({ id, threadId, requestHash: hash, intent, status: "preparing", botSlug });
+      const kind = kindBeside(botSlug);
+      return this.#newRuns.add({ id, threadId, requestHash: hash, intent, status: "preparing", botSlug, kind });
     });
   }
 
@@ -84,6 +85,7 @@ export class Asides {
           intent: question,
           status: "preparing",
           botSlug: CONTEXTUAL_ASK_BOT_SLUG,
+          kind: kindBeside(CONTEXTUAL_ASK_BOT_SLUG),
           contextualFollowupOfRunId: followup,
         },
         attachments,

@@ -6,7 +6,7 @@ import type { Database } from "../database.ts";
 import type { NewRuns } from "./new-runs.ts";
 import type { Run } from "./run.ts";
 import type { RunFinder } from "./run-finder.ts";
-import { IS_LIVE, IS_NO_ASIDE, IS_STAGE, WORKER_BOT_SLUG } from "./run-kinds.ts";
+import { IS_LIVE, IS_NO_ASIDE, IS_STAGE, kindBeside, WORKER_BOT_SLUG } from "./run-kinds.ts";
 import { runExists, selectRunIds } from "./run-rows.ts";
 
 const MAX_PROMPT = runIntentSchema.shape.prompt.maxLength!;
@@ -43,7 +43,8 @@ export class ChildRuns {
       if (parent?.threadId !== threadId || parent.parentRunId) {
         throw new Error("A stage run belongs to one of its thread's runs.");
       }
-      return newRuns.add({ id, threadId, requestHash: hash, intent, status, parentRunId, botSlug });
+      const kind = kindBeside(botSlug);
+      return newRuns.add({ id, threadId, requestHash: hash, intent, status, parentRunId, botSlug, kind });
     });
   }
 
@@ -74,6 +75,7 @@ export class ChildRuns {
         status: "running",
         parentRunId,
         botSlug: WORKER_BOT_SLUG,
+        kind: kindBeside(WORKER_BOT_SLUG),
       });
     });
   }

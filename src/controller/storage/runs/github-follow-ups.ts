@@ -3,7 +3,6 @@ import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import { changeIntent, IS_FREE } from "./prompt-queue.ts";
 import type { PromptRuns } from "./prompt-runs.ts";
-import { isAutomationCutBeforeStart, MOST_STARTS } from "./quit-endings.ts";
 import type { Run } from "./run.ts";
 import type { RunFinder } from "./run-finder.ts";
 import { IS_MAIN_RUN } from "./run-kinds.ts";
@@ -27,8 +26,8 @@ export class GithubFollowUps {
   /** Accepts the prompt for an event. The caller holds the transaction and gives a fresh id. */
   insertGithubFollowUp(runId: string, threadId: string, intent: RunIntent, githubContext: unknown): Run {
     const { finder, prompts } = this.#options;
-    prompts.insertAutomation(runId, threadId, intent);
-    this.#saveGithubContext(runId, githubContext);
+    prompts.insertAutomation(runId, threadId, intent, { kind: "github-answer" });
+    this.saveGithubContext(runId, githubContext);
     return finder.get(runId);
   }
 
@@ -51,22 +50,12 @@ export class GithubFollowUps {
       const folded = waiting && fold({ prompt: waiting.intent.prompt, githubContext: waiting.githubContext });
       if (!folded) return null;
       changeIntent(this.#sqlite, waiting, { prompt: folded.prompt });
-      this.#saveGithubContext(waiting.id, folded.githubContext);
+      this.saveGithubContext(waiting.id, folded.githubContext);
       return waiting.id;
     });
   }
 
-  /** Those that the application's end kept from starting, while nothing else has happened on their threads. */
-  unstartedGithubFollowUps(): Run[] {
-    const unstarted = "status = 'error' AND started_at IS NULL AND github_context_json IS NOT NULL";
-    return selectRuns(this.#sqlite, unstarted).filter(({ id, threadId }) => {
-      const latest = this.#options.finder.listForThread(threadId).slice(-MOST_STARTS);
-      const isRepeated = latest.length === MOST_STARTS && latest.every(isAutomationCutBeforeStart);
-      return latest.at(-1)?.id === id && latest.slice(-1).every(isAutomationCutBeforeStart) && !isRepeated;
-    });
-  }
-
-  #saveGithubContext(runId: string, githubContext: unknown): void {
+  saveGithubContext(runId: string, githubContext: unknown): void {
     this.#sqlite
       .prepare("UPDATE runs SET github_context_json = ? WHERE id = ?")
       .run(JSON.stringify(githubContext), runId);

@@ -1,4 +1,5 @@
 import type { RunIntent } from "#ipc/runs.ts";
+import type { RunKind } from "#shared/product/run-rules.ts";
 import { canonicalJson, requestHash } from "../canonical-json.ts";
 import type { Database } from "../database.ts";
 import { IdempotencyConflict } from "../idempotency-conflict.ts";
@@ -11,7 +12,10 @@ import type { InsertAttachmentRows, StagedAttachment } from "./staged-attachment
 /** A run, and whether the request only repeated the one that had made it. */
 export type AcceptedRun = { run: Run; replay: boolean };
 
-type NewRun = {
+/** What a run is for, and which ended one it repeats. */
+export type RunPurpose = { kind: RunKind; replaces?: string };
+
+type NewRun = RunPurpose & {
   id: string;
   threadId: string;
   requestHash: string;
@@ -61,6 +65,8 @@ export class NewRuns {
       submitted_at: now,
       started_at: status === "running" ? now : null,
       parent_run_id: run.parentRunId ?? null,
+      purpose: run.kind,
+      replaces: run.replaces ?? null,
       bot_slug: run.botSlug ?? null,
       contextual_followup_of_run_id: run.contextualFollowupOfRunId ?? null,
     };

@@ -4,7 +4,7 @@ import type { ThreadRunSettings } from "#shared/product/run-settings.ts";
 import { parseThreadRunSettings } from "#shared/product/run-settings.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
-import type { AcceptedRun, NewRuns } from "./new-runs.ts";
+import type { AcceptedRun, NewRuns, RunPurpose } from "./new-runs.ts";
 import { hashWithFiles } from "./new-runs.ts";
 import { storedIntent } from "./run.ts";
 import type { RunFinder } from "./run-finder.ts";
@@ -34,6 +34,7 @@ export class PromptRuns {
     threadId: string,
     intent: RunIntent,
     attachments: readonly StagedAttachment[] = [],
+    purpose: RunPurpose = { kind: "prompt" },
   ): AcceptedRun {
     const newRuns = this.#newRuns;
     const hash = hashWithFiles({ threadId, intent: storedIntent(intent) }, attachments);
@@ -46,7 +47,8 @@ export class PromptRuns {
       .prepare("SELECT mode_setting, run_settings_json FROM threads WHERE id = ?")
       .get(threadId)!;
     const decided = decideRunMode(intent.mode, thread["mode_setting"] as string | null);
-    const run = newRuns.add({ id: runId, threadId, requestHash: hash, intent, status, ...decided }, attachments);
+    const asked = { id: runId, threadId, requestHash: hash, intent, status } as const;
+    const run = newRuns.add({ ...asked, ...decided, ...purpose }, attachments);
     this.#sqlite.prepare("UPDATE threads SET updated_at = ? WHERE id = ?").run(run.submittedAt, threadId);
     this.#sqlite
       .prepare("INSERT INTO run_artifacts (run_id, kind, payload_json, updated_at) VALUES (?, ?, ?, ?)")
@@ -63,8 +65,8 @@ export class PromptRuns {
   }
 
   /** `insert` for a prompt that the system wrote. */
-  insertAutomation(runId: string, threadId: string, intent: RunIntent): AcceptedRun {
-    const accepted = this.insert(runId, threadId, intent);
+  insertAutomation(runId: string, threadId: string, intent: RunIntent, purpose: RunPurpose): AcceptedRun {
+    const accepted = this.insert(runId, threadId, intent, [], purpose);
     if (accepted.replay) return accepted;
     this.#sqlite.prepare("UPDATE runs SET prompt_origin = 'automation' WHERE id = ?").run(runId);
     return { run: this.#finder.get(runId), replay: false };

@@ -33,6 +33,15 @@ export class RunFinder {
     return selectRuns(this.#sqlite, "id = ?", id)[0] ?? null;
   }
 
+  /** The run that does now what this one was for: the one that took its prompt in, or that was begun in its place. */
+  latestFor(id: string): Run | null {
+    const run = this.find(id);
+    if (!run) return null;
+    const isAbsorbed = run.status === "done" && run.parentRunId !== null && run.botSlug === null;
+    const next = isAbsorbed ? run.parentRunId : selectRunIds(this.#sqlite, "replaces = ?", id).at(-1);
+    return next ? (this.latestFor(next) ?? run) : run;
+  }
+
   newId(): string {
     return randomUUID();
   }

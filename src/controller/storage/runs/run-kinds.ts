@@ -1,3 +1,6 @@
+import type { RunKind, RunRules } from "#shared/product/run-rules.ts";
+import { RUN_RULES } from "#shared/product/run-rules.ts";
+
 /** A worker that a main run dispatched. */
 export const WORKER_BOT_SLUG = "implementer";
 /** A side question of the person. */
@@ -8,6 +11,26 @@ export const CONCURRENT_ASIDE_BOT_SLUGS = [
   "comment-model-mention",
   "changes-walkthrough",
 ] as const;
+
+/** What the runs beside a thread's own are for. All other bots review. */
+const KINDS_BESIDE: Readonly<Record<string, RunKind>> = {
+  [WORKER_BOT_SLUG]: "sub-agent",
+  [CONTEXTUAL_ASK_BOT_SLUG]: "side-question",
+  "changes-walkthrough": "side-question",
+  "comment-model-mention": "comment-answer",
+  goal_verifier: "goal-check",
+  commit: "commit-message",
+};
+
+/** The condition on a row of `runs` that its kind answers a rule so. */
+export function whereRule<Rule extends keyof RunRules>(rule: Rule, ...answers: RunRules[Rule][]): string {
+  const kinds = Object.entries<RunRules>(RUN_RULES).filter(([, rules]) => answers.includes(rules[rule]));
+  return `purpose IN (${kinds.map(([kind]) => `'${kind}'`).join(", ")})`;
+}
+
+export function kindBeside(botSlug: string): RunKind {
+  return KINDS_BESIDE[botSlug] ?? "review";
+}
 
 const asideSlugs = CONCURRENT_ASIDE_BOT_SLUGS.map((slug) => `'${slug}'`).join(", ");
 

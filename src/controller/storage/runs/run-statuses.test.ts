@@ -46,14 +46,29 @@ test("an end is told once, keeps its first message and leaves no open question",
   expect(rest).toEqual({ model: "answered", ask: null, token: null });
 });
 
-test("a start ends what never reached an engine", async () => {
+test("a start ends the person's prompts that never reached an engine, but not while the run before them may have its own", async () => {
   const { sqlite, runs, submit } = await temporaryRuns();
   const dispatched = submit();
   sqlite.exec("UPDATE runs SET engine_dispatch_key = 'key'");
   const waiting = submit();
+  expect(runs.failUnstarted("Closed.")).toBe(0);
+  expect([dispatched, waiting].map(({ id }) => runs.get(id).status)).toEqual(["preparing", "queued"]);
+  for (const next of ["running", "done"] as const) runs.transition(dispatched.id, next);
   expect(runs.failUnstarted("Closed.")).toBe(1);
-  expect(runs.get(waiting.id)).toMatchObject({ status: "error", errorMessage: "Closed." });
-  expect(runs.get(dispatched.id).status).toBe("preparing");
+  expect(runs.get(waiting.id)).toMatchObject({ status: "error", errorMessage: "Closed.", endCause: "quit" });
+});
+
+test("what the system itself asked for goes on waiting, but not when the application ends each time that it begins", async () => {
+  const { database, runs, threadId } = await temporaryRuns();
+  const id = runs.newId();
+  database.transaction(() => runs.insertAutomation(id, threadId, { prompt: "Go on." }, { kind: "wakeup" }));
+  for (let start = 1; start <= 2; start++) {
+    expect(runs.failUnstarted("Closed.")).toBe(0);
+    expect(runs.get(id).status).toBe("queued");
+    runs.transition(id, "preparing");
+  }
+  runs.failUnstarted("Closed.");
+  expect(runs.get(id)).toMatchObject({ status: "error", endCause: "failed" });
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import type { SQLOutputValue } from "node:sqlite";
 import type { RunIntent, RunStatus } from "#ipc/runs.ts";
+import type { EndCause, RunKind } from "#shared/product/run-rules.ts";
 import { persistedShellEnv } from "#shared/product/shell-env.ts";
 
 /** One run of a thread. Times are ISO-8601 text. */
@@ -32,6 +33,12 @@ export type Run = {
   promptOrigin: "manual" | "automation";
   /** The GitHub event that started the run. */
   githubContext: unknown;
+  /** What it is for. */
+  kind: RunKind;
+  /** The run that it repeats. */
+  replaces: string | null;
+  /** Null until it has ended. */
+  endCause: EndCause | null;
 };
 
 /** In the order in which `toRun` takes them. */
@@ -39,7 +46,7 @@ export const RUN_COLUMNS = `
   id, thread_id, status, intent_json, submitted_at, started_at, ended_at, error_message, next_seq, engine_generation,
   engine_dispatch_key, daemon_cursor, mode, mode_source, classified_mode, classification_json,
   response_classification_json, parent_run_id, bot_slug, contextual_followup_of_run_id, prompt_origin,
-  github_context_json`;
+  github_context_json, purpose, replaces, end_cause`;
 
 /** The run of a row. The row is an array, since an object of so many columns costs more than all the rest of a read. */
 export function toRun([
@@ -65,6 +72,9 @@ export function toRun([
   contextualFollowupOfRunId,
   promptOrigin,
   githubContext,
+  kind,
+  replaces,
+  endCause,
 ]: SQLOutputValue[]): Run {
   return {
     id,
@@ -89,6 +99,9 @@ export function toRun([
     contextualFollowupOfRunId,
     promptOrigin,
     githubContext: parsed(githubContext),
+    kind,
+    replaces,
+    endCause,
   } as Run;
 }
 

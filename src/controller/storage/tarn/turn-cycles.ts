@@ -1,6 +1,7 @@
+import type { EndCause } from "#shared/product/run-rules.ts";
+import { CUT_OFF_CAUSES } from "#shared/product/run-rules.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
-import { QUIT_ENDINGS } from "../runs/quit-endings.ts";
 import type { AutonomySettings } from "./autonomy-settings.ts";
 import type { TarnClock } from "./clock.ts";
 import { DAY_MS } from "./clock.ts";
@@ -14,7 +15,7 @@ const HELD_MS = 30_000;
 const QUICK_RETRIES = 2;
 export const NO_REPLY = "Tarn ended without a reply. Send a message to try again.";
 
-type EndedRun = { status: "done" | "error" | "cancelled"; error: string | null };
+type EndedRun = { status: "done" | "error" | "cancelled"; error: string | null; endCause: EndCause | null };
 
 type Retry = {
   /** In milliseconds. */
@@ -104,13 +105,15 @@ export class TurnCycles {
     database.atomically(() => {
       const cycle = cycles.cycleForRun(runId);
       if (cycle?.status !== "pending" && cycle?.status !== "running") return;
-      const run = this.#sqlite.prepare("SELECT status, error_message AS error FROM runs WHERE id = ?").get(runId);
-      const { status, error } = run as EndedRun;
+      const run = this.#sqlite
+        .prepare("SELECT status, error_message AS error, end_cause AS endCause FROM runs WHERE id = ?")
+        .get(runId);
+      const { status, error, endCause } = run as EndedRun;
       const hasReplied = turns.replyOf(runId) !== null;
       const isCalledOff = cycle.startedAt === null;
       // Nothing has failed, however often the person pauses or quits: what was not answered yet is taken up when they let
       // Tarn go on.
-      if (isCalledOff || (status === "error" && QUIT_ENDINGS.includes(error))) {
+      if (isCalledOff || CUT_OFF_CAUSES.has(endCause)) {
         if (hasReplied) cycles.end(cycle.id, "completed", null);
         else this.#release(cycle, error, { isHeld: isCalledOff && status === "error" });
         return;

@@ -1,0 +1,42 @@
+import { sentenceOf } from "../base/sentence-of.ts";
+import type { Controller } from "../facade/controller.ts";
+import type { ModelServices } from "./services.ts";
+
+type ReadinessOptions = {
+  controller: Pick<Controller, "projects" | "runs" | "spend" | "threads">;
+  gate: ModelServices["gate"];
+  /** Whether Docker answers now. Never fails. */
+  dockerRuns(): Promise<boolean>;
+};
+
+export const WAITS_FOR_DOCKER = "Waits for Docker";
+
+/** Tells whether all is there that a thread needs to work: its folder, Docker, the model, and money for it. */
+export class Readiness {
+  readonly #options: ReadinessOptions;
+
+  constructor(options: ReadinessOptions) {
+    this.#options = options;
+  }
+
+  /** What a run of the thread would have to wait for now, or null. Without a model it is asked for the thread's latest one. */
+  async whyNotNow(threadId: string, engineId = this.#latestEngine(threadId)): Promise<string | null> {
+    const { controller, dockerRuns, gate } = this.#options;
+    const { place, projectId } = controller.threads.get(threadId);
+    try {
+      await controller.projects.assertGrant(projectId);
+    } catch (error) {
+      return `Waits for the project's folder: ${sentenceOf(error, "it can't be opened.")}`;
+    }
+    if (place === "sandbox" && !(await dockerRuns())) return WAITS_FOR_DOCKER;
+    const unpaid = controller.spend.whyNotStart(engineId);
+    if (unpaid !== null) return unpaid;
+    const model = await gate(engineId);
+    return model.ok ? null : `Waits for the model: ${model.message}`;
+  }
+
+  #latestEngine(threadId: string): string {
+    const runs = this.#options.controller.runs.listForThread(threadId);
+    return runs.findLast(({ intent }) => intent.engineId)?.intent.engineId ?? "";
+  }
+}

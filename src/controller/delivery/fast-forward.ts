@@ -1,14 +1,14 @@
 import { setTimeout } from "node:timers/promises";
 import { cutText } from "#shared/cut-text.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
-import { commitOf } from "../workspace/git/branch-standing.ts";
+import { checkedOutBranch, commitOf } from "../workspace/git/branch-standing.ts";
 import { git as inspect } from "../workspace/git/git.ts";
 import type { GitResult } from "../workspace/git/git-runner.ts";
 import { diskTime } from "./changed-since.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { Unfinished } from "./unfinished.ts";
 import type { MergeNote } from "./unfinished-merge.ts";
-import { checkedOutBranch, environmentOf, LOCK_PATIENCE_MS, settleMerge } from "./unfinished-merge.ts";
+import { environmentOf, LOCK_PATIENCE_MS, settleMerge } from "./unfinished-merge.ts";
 
 export type FastForward = Omit<MergeNote, "kind" | "startedAt"> & {
   git: GitWriter;
@@ -92,7 +92,7 @@ async function takeBack(
   env: Record<string, string>,
   { repoRoot, target, to }: Pick<FastForward, "repoRoot" | "target" | "to">,
 ): Promise<FastForwardFailure> {
-  const branch = (await checkedOutBranch(repoRoot)) || "no branch";
+  const branch = (await checkedOutBranch(repoRoot)) ?? "no branch";
   const switched = (rest: string) =>
     ({ reason: "switched", message: `Your folder switched from ${target} to ${branch} meanwhile${rest}` }) as const;
   const nothingMerged = switched(", so nothing was merged. Try again.");

@@ -56,6 +56,13 @@ test("an operation that waits in the folder is told", async () => {
   expect(() => runGit(root, "merge", "other")).toThrow();
   expect(await operationInProgress(git, root)).toMatch(/^A merge, rebase or cherry-pick is in progress/);
   runGit(root, "merge", "--abort");
+  expect(() => runGit(root, "rebase", "other")).toThrow();
+  expect(await operationInProgress(git, root)).toMatch(/^A rebase is in progress in your folder/);
+  await writeFile(join(root, "a"), "4\n");
+  runGit(root, "commit", "--quiet", "--all", "--message=Both");
+  runGit(root, "rebase", "--continue");
+  expect(runGit(root, "rev-parse", "REBASE_HEAD")).not.toBe("");
+  expect(await operationInProgress(git, root)).toBeNull();
   await mkdir(join(root, ".git/rebase-apply"));
   expect(await operationInProgress(git, root)).toMatch(/^A rebase is in progress in your folder/);
 });
@@ -67,6 +74,20 @@ test("a branch is found in the worktree that has it checked out", async () => {
   expect(await otherWorktree(git, root, "other")).toBe(join(folder, "other"));
   expect(await otherWorktree(git, root, "main")).toBeNull();
   expect(await otherWorktree(git, join(folder, "other"), "main")).toBe(root);
+});
+
+test("a submodule is its own checkout, and a bare repository has none", async () => {
+  const folder = await temporaryFolder();
+  const library = await createRepository(join(folder, "library"), { a: "1\n" });
+  const root = await createRepository(join(folder, "root"), {});
+  runGit(root, "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", library, "sub");
+  const submodule = join(root, "sub");
+  runGit(submodule, "worktree", "add", "--quiet", join(folder, "other"));
+  runGit(folder, "clone", "--quiet", "--bare", library, "bare.git");
+  runGit(join(folder, "bare.git"), "worktree", "add", "--quiet", "--force", join(folder, "main"), "main");
+  expect(await otherWorktree(git, submodule, "main")).toBeNull();
+  expect(await otherWorktree(git, join(folder, "other"), "main")).toBe(submodule);
+  expect(await otherWorktree(git, join(folder, "main"), "main")).toBeNull();
 });
 
 test("a refusal names the first entries in the way", () => {

@@ -1,14 +1,14 @@
-import { basename, dirname, resolve } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { foldedName } from "../base/folded-name.ts";
 import { lstatIfPresent } from "../base/paths.ts";
-import { ignoresCase } from "../workspace/git/git.ts";
+import { ignoresCase, git as inspect } from "../workspace/git/git.ts";
 import { isSameFolder } from "../workspace/git/git-data.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
 import { gitDataOf, guardedEnvironment } from "../workspace/git/guarded-repository.ts";
 import type { GitWriter } from "./git-writer.ts";
 
-const IN_PROGRESS_REFS = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "REVERT_HEAD", "REBASE_HEAD"];
-/** What a stopped rebase keeps while it has no ref. */
+const IN_PROGRESS_REFS = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "REVERT_HEAD"];
+/** What a rebase keeps until it is over. Its ref stays behind for ever. */
 const REBASE_FOLDERS = ["rebase-merge", "rebase-apply"];
 
 /** Beyond that, looking at the whole folder is faster than looking for each path. */
@@ -31,19 +31,28 @@ async function worktreesOn(git: GitWriter, root: string, branch: string): Promis
   const env = await guardedEnvironment(root);
   const call = { argv: ["worktree", "list", "--porcelain", "-z"], cwd: root, env, whole: true, unasked: true };
   const found: string[] = [];
-  let worktree = root;
+  let worktree: string | null = root;
   for (const field of gitOk(await git(call), "Checking worktrees").split("\0")) {
     if (field === `worktree ${env["GIT_COMMON_DIR"]}`) worktree = await mainWorktree(root);
     else if (field.startsWith("worktree ")) worktree = field.slice("worktree ".length);
-    else if (field === `branch refs/heads/${branch}`) found.push(worktree);
+    else if (field === `branch refs/heads/${branch}` && worktree) found.push(worktree);
   }
   return found;
 }
 
-/** Git takes the folder of its own data for the main worktree, and that is ours here. */
-async function mainWorktree(root: string): Promise<string> {
-  const { commonDir } = await gitDataOf(root);
-  return basename(commonDir) === ".git" ? dirname(commonDir) : commonDir;
+/** Git takes the folder of its own data for the main worktree, and that is ours here. Null where the repository has none. */
+async function mainWorktree(root: string): Promise<string | null> {
+  const { commonDir, gitDir } = await gitDataOf(root);
+  if (gitDir === commonDir) return root;
+  const setting = (name: string, file: string) =>
+    inspect(root, ["config", "--no-includes", "--file", join(commonDir, file), "--get", name], { codes: [1] });
+  for (const file of ["config", "config.worktree"]) {
+    if (!(await lstatIfPresent(join(commonDir, file)))) continue;
+    if ((await setting("core.bare", file)).trim() === "true") return null;
+    const named = (await setting("core.worktree", file)).trim();
+    if (named) return resolve(commonDir, named);
+  }
+  return dirname(commonDir);
 }
 
 /** Why nothing may be merged into the person's folder now, as a sentence; null when nothing is in the middle there. */

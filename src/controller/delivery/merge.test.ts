@@ -149,9 +149,11 @@ test("a merge changes the files of the folder, and leaves the person's own work 
   const { look, request, root, run, tip } = await withThread(await temporaryFolder());
   await write("c")({ root } as Thread);
   await write("other")({ root } as Thread);
+  run("tag", "main");
+  run("config", "branch.main.mergeOptions", "--squash");
   expect(await mergeThreadBranch(request)).toEqual({ status: "merged", target: "main", sha: tip });
   expect(run("status", "--porcelain")).toBe("M c\n?? other");
-  expect(run("rev-parse", "main")).toBe(tip);
+  expect(run("rev-parse", "refs/heads/main")).toBe(tip);
   expect(look()[4]).toBe("");
 });
 

@@ -1,5 +1,5 @@
 import type { MergeRefusal } from "#ipc/delivery.ts";
-import { commitOf } from "../workspace/git/branch-standing.ts";
+import { checkedOutBranch, commitOf } from "../workspace/git/branch-standing.ts";
 import { git as inspect } from "../workspace/git/git.ts";
 import { pathsBetween } from "./changed-files.ts";
 import { fastForward } from "./fast-forward.ts";
@@ -66,7 +66,7 @@ export async function checkMerge(request: Omit<MergeRequest, "scratchRoot">): Pr
       null,
       `The branch ${branch.name} was changed outside Tarnwick, so it is not merged from here. Merge it with Git yourself, or commit again.`,
     );
-  const checkedOut = (await inspect(repoRoot, ["symbolic-ref", "-q", "--short", "HEAD"], { codes: [1] })).trim();
+  const checkedOut = await checkedOutBranch(repoRoot);
   const target = baseBranch ?? checkedOut;
   if (!target)
     return refused(

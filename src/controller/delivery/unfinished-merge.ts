@@ -7,8 +7,7 @@ import { promisify } from "node:util";
 import { z } from "zod";
 import { lookAt } from "../base/paths.ts";
 import { blobDigest } from "../workspace/git/blob-digest.ts";
-import { commitOf } from "../workspace/git/branch-standing.ts";
-import { git as inspect } from "../workspace/git/git.ts";
+import { checkedOutBranch, commitOf } from "../workspace/git/branch-standing.ts";
 import type { GitFile } from "../workspace/git/git-files.ts";
 import { pathLines, readCommit, records } from "../workspace/git/git-files.ts";
 import type { GitCall, GitResult } from "../workspace/git/git-runner.ts";
@@ -50,7 +49,7 @@ export async function settleMerge(git: GitWriter, note: MergeNote): Promise<void
   const { from, repoRoot, target, to } = note;
   for (;;) {
     // Asked first: what a git has done by its end shows afterwards.
-    const isRunning = (await runningGits()).some(({ args }) => args.includes(" merge --ff-only ") && args.includes(to));
+    const isRunning = await isMerging(to);
     const isDecided = (await commitOf(repoRoot, "HEAD")) !== from || (await checkedOutBranch(repoRoot)) !== target;
     if (isDecided) return;
     if (!isRunning) break;
@@ -60,37 +59,30 @@ export async function settleMerge(git: GitWriter, note: MergeNote): Promise<void
   await restoreFolder(git, note);
 }
 
-export async function checkedOutBranch(repoRoot: string): Promise<string> {
-  const head = await inspect(repoRoot, ["symbolic-ref", "-q", "HEAD"], { codes: [1] });
-  return head.trim().slice("refs/heads/".length);
+async function isMerging(to: string): Promise<boolean> {
+  const { stdout } = await promisify(execFile)("ps", ["-A", "-ww", "-o", "args="], { maxBuffer: 67_108_864 });
+  return stdout.split("\n").some((line) => line.includes(" merge --ff-only ") && line.includes(to));
 }
 
-type RunningGit = { pid: string; args: string };
-
-async function runningGits(): Promise<RunningGit[]> {
-  const { stdout } = await promisify(execFile)("ps", ["-A", "-ww", "-o", "pid=,args="], { maxBuffer: 67_108_864 });
-  return [...stdout.matchAll(/^ *(\d+) (.*)$/gm)]
-    .map(([, pid, args]) => ({ pid: pid!, args: args! }))
-    .filter(({ args }) => /(?:^|\/)git /.test(args) && !args.includes(" fsmonitor--daemon "));
-}
-
-/**
- * A killed git leaves its lock, and no other could work there since. Another one may hold it by now, so it goes only when
- * all have ended that ran when it was seen.
- */
+/** A killed git leaves its lock, and no other could work there since. One that is at work now may hold it, though. */
 async function removeLock({ repoRoot, startedAt }: MergeNote): Promise<void> {
   const { gitDir } = await gitDataOf(repoRoot);
   const path = join(gitDir, "index.lock");
   const [index, lock] = [lookAt(join(gitDir, "index")), lookAt(path)];
   if (!lock || lock.mtimeMs < startedAt || !index || index.mtimeMs >= startedAt) return;
-  let holders = await runningGits();
-  for (const limit = performance.now() + LOCK_PATIENCE_MS; holders.length > 0; ) {
-    if (performance.now() > limit) throw new Error(`Another Git may be at work in ${repoRoot}.`);
+  for (const limit = performance.now() + LOCK_PATIENCE_MS; await isGitAtWork(repoRoot); ) {
+    if (performance.now() > limit) throw new Error("Another Git is at work in this folder.");
     await setTimeout(LOOK_AGAIN_MS);
-    const running = new Set((await runningGits()).map(({ pid }) => pid));
-    holders = holders.filter(({ pid }) => running.has(pid));
   }
   if (lookAt(path)?.ino === lock.ino) await rm(path);
+}
+
+/** Git goes to the top of the checkout that it works in. */
+async function isGitAtWork(repoRoot: string): Promise<boolean> {
+  const listing = promisify(execFile)("lsof", ["-a", "-c", "/^git$/", "-d", "cwd", "-F", "n"]);
+  // Without any it ends with 1.
+  const { stdout } = await listing.catch((error) => (error.code === 1 ? error : Promise.reject(error)));
+  return (stdout as string).split("\n").includes(`n${repoRoot}`);
 }
 
 /**

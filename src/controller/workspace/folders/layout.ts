@@ -2,7 +2,8 @@ import { readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isRelativePath } from "#shared/workspace/relative-path.ts";
 import { lookAt, mapConcurrent } from "../../base/paths.ts";
-import { git, originHost, repositoryLayout } from "../git/git.ts";
+import { checkedOutBranch } from "../git/branch-standing.ts";
+import { originHost, repositoryLayout } from "../git/git.ts";
 import { NoOwnGitData } from "../git/git-data.ts";
 import type { Checkpoint, FolderLayout, RepoEntry } from "../records.ts";
 import { PLAIN_FOLDER } from "../records.ts";
@@ -69,10 +70,6 @@ export async function isRepository(folder: string): Promise<boolean> {
     if (error instanceof NoOwnGitData) return false;
     throw error;
   }
-}
-
-async function checkedOutBranch(repository: string): Promise<string | null> {
-  return (await git(repository, ["symbolic-ref", "--quiet", "--short", "HEAD"], { codes: [1] })).trim() || null;
 }
 
 function folderName(path: string): string {

@@ -27,8 +27,7 @@ const ORIGIN = "refs/remotes/origin/";
 
 /** Looks at the base branch where the repository or its `origin` has it, else at the branch that is checked out. */
 export async function branchStanding(root: string, baseBranch: string | null | undefined): Promise<BranchStanding> {
-  const head = (await git(root, ["symbolic-ref", "--quiet", "HEAD"], { codes: [1] })).trim();
-  const checkedOut = head.slice(LOCAL.length) || null;
+  const checkedOut = await checkedOutBranch(root);
   const hasBase =
     baseBranch && ((await commitOf(root, LOCAL + baseBranch)) || (await commitOf(root, ORIGIN + baseBranch)));
   const branch = hasBase ? baseBranch : checkedOut;
@@ -46,6 +45,12 @@ export async function branchStanding(root: string, baseBranch: string | null | u
   return { ...standing, upstream: { ref, name, commit: upstreamCommit }, ahead, behind };
 }
 
+/** Null on a detached HEAD. Git's own short name is another one where a tag is called like the branch. */
+export async function checkedOutBranch(root: string): Promise<string | null> {
+  const head = await git(root, ["symbolic-ref", "--quiet", "HEAD"], { codes: [1] });
+  return head.trim().slice(LOCAL.length) || null;
+}
+
 /** How many commits the first of two has that the second lacks, and the reverse. */
 export async function countBetween(root: string, first: string, second: string): Promise<[number, number]> {
   const counts = await git(root, ["rev-list", "--left-right", "--count", `${first}...${second}`]);
@@ -61,8 +66,8 @@ export async function commitOf(root: string, ref: string): Promise<string | null
 
 /** The short name of the branch that the remote offers first, "origin/main"; null when that can't be told. */
 export async function remoteDefaultBranch(root: string): Promise<string | null> {
-  const options = ["--quiet", "--short", `${ORIGIN}HEAD`];
-  const named = (await git(root, ["symbolic-ref", ...options], { codes: [1, 128] })).trim();
+  const head = await git(root, ["symbolic-ref", "--quiet", `${ORIGIN}HEAD`], { codes: [1, 128] });
+  const named = head.trim().slice("refs/remotes/".length);
   for (const name of [named, "origin/main", "origin/master"])
     if (name && (await commitOf(root, `refs/remotes/${name}`))) return name;
   return null;

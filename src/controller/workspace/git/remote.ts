@@ -52,8 +52,8 @@ export async function remoteBaseBranch(
 
 /** The branch that is checked out in a folder; null when none is. */
 export async function checkedOut(git: GitRunner, root: string): Promise<string | null> {
-  const { exitCode, stdout } = await git({ argv: ["symbolic-ref", "-q", "--short", "HEAD"], cwd: root });
-  return (exitCode === 0 && stdout.trim()) || null;
+  const { exitCode, stdout } = await git({ argv: ["symbolic-ref", "-q", "HEAD"], cwd: root });
+  return (exitCode === 0 && stdout.trim().slice("refs/heads/".length)) || null;
 }
 
 /** Reads what is set about remotes and branches. What is not set is empty. */

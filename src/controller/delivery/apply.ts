@@ -63,10 +63,8 @@ export async function applyConfirmedEntries(request: ApplyRequest): Promise<Appl
     const { action, copyHash, path } = entry;
     const now = planned.get(path);
     const isSame = now?.category === "clean" && now.action === action && now.copyHash === copyHash;
-    if (isSame && (action === "delete" || copyHash !== null))
-      return [{ ...entry, before: startingVersion(checkpoint, path) }];
-    const message = isSame ? "Too large to confirm its contents; not applied." : CHANGED_SINCE_CONFIRM;
-    skipped.push({ path, reason: "changed", message });
+    if (isSame) return [{ ...entry, before: startingVersion(checkpoint, path) }];
+    skipped.push({ path, reason: "changed", message: CHANGED_SINCE_CONFIRM });
     return [];
   });
   if (entries.length === 0) return { applied: [], skipped };

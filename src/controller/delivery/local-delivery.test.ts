@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { readdir, readFile, writeFile } from "node:fs/promises";
+import { readdir, readFile, stat, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { RepoDeliveryState } from "#ipc/delivery.ts";
@@ -142,6 +142,25 @@ echo made >made; git add made
   expect([(await state())[0]!.uncommitted, log]).toEqual([false, []]);
 });
 
+test("a change inside a large file and thousands of new files come home whole", async () => {
+  const large = "x".repeat(34_000_000);
+  const { controller, copy, delivery, root, state, threadId } = await deliveredThread({ "": { data: large } });
+  const many = Array.from({ length: 2_001 }, (_, file) => `many/${file}`);
+  await change(copy, { data: `y${large.slice(1)}`, ...Object.fromEntries(many.map((path) => [path, path])) });
+  // The window's list is cut.
+  expect(await controller.files.changes(threadId)).toMatchObject({
+    files: { length: 2_000 },
+    counts: { modified: 1, added: 2_001 },
+    truncated: true,
+  });
+  expect(await delivery.commit(threadId)).toMatchObject({ results: [{ commit: { filesChanged: 2_002 } }] });
+  await change(copy, { data: `z${large.slice(1)}`, "many/0": null });
+  expect(await delivery.commit(threadId)).toMatchObject({ results: [{ commit: { filesChanged: 2 } }] });
+  expect(await state()).toMatchObject([{ uncommitted: false }]);
+  expect(await delivery.merge(threadId, "")).toMatchObject({ status: "merged" });
+  expect((await readFile(join(root, "data"), "utf8")).slice(0, 2)).toBe("zx");
+});
+
 test("lists tell how far a thread's work has come home", async () => {
   const { controller, copy, delivery, threadId } = await deliveredThread({ "": { a: "1\n" } });
   const listed = () => {
@@ -210,4 +229,9 @@ test("a plain folder gets what the person confirmed", async () => {
   await change(root, { "shoes.txt": "leather\n" });
   await delivery.state(threadId);
   expect(isListed()).toBe(false);
+
+  await writeFile(join(copy, "film"), "");
+  await truncate(join(copy, "film"), 34_000_000);
+  await delivery.apply(threadId, await clean());
+  expect(await stat(join(root, "film"))).toMatchObject({ size: 34_000_000 });
 });

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { countLines } from "#shared/workspace/line-counts.ts";
 import { lstatIfPresent } from "../../base/paths.ts";
-import { copyChanges } from "../../workspace/files/changes.ts";
+import { copyChanges, firstChanges } from "../../workspace/files/changes.ts";
 import { copyFileDiff, currentSide } from "../../workspace/files/file-diff.ts";
 import type { Checkpoint } from "../../workspace/records.ts";
 import type { FileChange } from "./work-tree-snapshot.ts";
@@ -47,7 +47,7 @@ export async function copyChangesSince(snapshot: CopySnapshot, signal: AbortSign
 }
 
 async function changedPaths({ hostPath, checkpoint }: Copy): Promise<string[] | null> {
-  const { files, truncated } = await copyChanges(hostPath, checkpoint);
+  const { files, truncated } = await firstChanges(hostPath, await copyChanges(hostPath, checkpoint));
   return truncated ? null : files.map(({ path }) => path);
 }
 

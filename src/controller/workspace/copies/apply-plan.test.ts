@@ -107,15 +107,15 @@ test("each change is told by what the folder holds now", async () => {
     pipe: { category: "excluded", reason: "special-file" },
     "link there": { category: "excluded", reason: "folder-symlink" },
     "pipe there": { category: "excluded", reason: "folder-special-file" },
-    huge: { category: "unverified", reason: "too-large" },
+    huge: expect.objectContaining({ category: "conflict", reason: "content" }),
   });
   expect(counts).toEqual({
     clean: 3,
     alreadyApplied: 2,
-    conflict: 5,
+    conflict: 6,
     excluded: 4,
     folderMissing: 0,
-    unverified: 1,
+    unverified: 0,
     total: 15,
     unchecked: 0,
     notCompared: 0,

@@ -14,7 +14,7 @@ import { mapRepositories } from "../folders/layout.ts";
 import type { EntryKind } from "../folders/walk.ts";
 import { entryKind, walk } from "../folders/walk.ts";
 import { commitOf } from "../git/branch-standing.ts";
-import { ChangedWhileRead, lookInside, ReadBudget } from "../git/file-content.ts";
+import { ChangedWhileRead, lookInside } from "../git/file-content.ts";
 import type { Checkpoint, FileVersion } from "../records.ts";
 import { PLAIN_FOLDER, SYMLINK_MODE } from "../records.ts";
 import type { ApplyProbe, ProbedFile } from "./apply-probe.ts";
@@ -123,11 +123,10 @@ async function folderStanding({ folder, checkpoint }: ApplyPlanRequest) {
   return { folder: access, commits, headChanged: repos.some(({ head }, index) => head !== commits[index]) };
 }
 
-/** Compares the folder with a copy, within one reading budget. */
+/** Compares the folder with a copy. */
 class FolderComparison {
   readonly #request: ApplyPlanRequest;
   readonly #folderRoot: string;
-  readonly #budget = new ReadBudget();
   readonly #emptied = new Map<string, Promise<boolean>>();
 
   constructor(request: ApplyPlanRequest, folderRoot: string) {
@@ -160,7 +159,7 @@ class FolderComparison {
           ? isDeletion(await this.#compare(obstacle(this.#folderRoot, path)!.path))
           : reason === "folder-directory" && (await this.#isEmptied(path));
       if (!isMadeRoom) return verdict;
-      const copy = await probeApplySide(this.#request.copyRoot, path, { budget: this.#budget });
+      const copy = await probeApplySide(this.#request.copyRoot, path);
       return { category: "clean", action: "create", copyHash: copy.state === "file" ? copy.hash : null };
     }
     const replacing = isDeletion(verdict) ? obstacle(this.#request.copyRoot, path) : null;
@@ -200,14 +199,13 @@ class FolderComparison {
   async #compare(path: string): Promise<Verdict> {
     const { copyRoot, checkpoint, hooks } = this.#request;
     const base = startingVersion(checkpoint, path);
-    const copy = await probeApplySide(copyRoot, path, { budget: this.#budget });
-    const folder = await probeApplySide(this.#folderRoot, path, { budget: this.#budget, reading: hooks?.reading });
+    const copy = await probeApplySide(copyRoot, path);
+    const folder = await probeApplySide(this.#folderRoot, path, hooks?.reading);
     if (copy.state === "symlink" || base?.mode === SYMLINK_MODE) return { category: "excluded", reason: "symlink" };
     if (copy.state === "special") return { category: "excluded", reason: "special-file" };
     if (folder.state === "symlink") return { category: "excluded", reason: "folder-symlink" };
     if (folder.state === "special") return { category: "excluded", reason: "folder-special-file" };
 
-    if (folder.state === "file" && folder.hash === null) return { category: "unverified", reason: "too-large" };
     const version = copy.state === "file" ? copy : null;
     if (version ? matchesVersion(folder, version) : folder.state !== "file") return { category: "already-applied" };
     if (matchesVersion(folder, base)) {

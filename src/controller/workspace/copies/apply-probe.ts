@@ -1,23 +1,19 @@
 import { lstatSync } from "node:fs";
 import { safeEntryPath } from "../../base/paths.ts";
-import { ChangedWhileRead, contentHash, HASHED_FILE_LIMIT, lookInside, ReadBudget } from "../git/file-content.ts";
+import { ChangedWhileRead, contentHash, lookInside } from "../git/file-content.ts";
 
 /** What stands at a path of the person's folder or of a copy; "blocked" when a parent of it is no folder. */
 export type ApplyProbe = { state: "absent" | "directory" | "blocked" | "symlink" | "special" } | ProbedFile;
-/** Without a hash it is too large to be compared. */
-export type ProbedFile = { state: "file"; size: number; mode: number; hash: string | null };
+export type ProbedFile = { state: "file"; size: number; mode: number; hash: string };
 
-export type ProbeOptions = {
-  budget?: ReadBudget;
-  /** Called while the file is being read, so that a test can change it then. */
-  reading?: ((path: string) => unknown) | undefined;
-};
-
-/** Looks at one side of a comparison. It fails when the file can't be read or changes meanwhile. */
+/**
+ * Looks at one side of a comparison. It fails when the file can't be read or changes meanwhile. `reading` is called while
+ * the file is being read, so that a test can change it then.
+ */
 export async function probeApplySide(
   root: string,
   path: string,
-  { budget = new ReadBudget(), reading }: ProbeOptions = {},
+  reading?: (path: string) => unknown,
 ): Promise<ApplyProbe> {
   let full: string;
   try {
@@ -35,8 +31,7 @@ export async function probeApplySide(
   if (stat.isSymbolicLink()) return { state: "symlink" };
   if (!stat.isFile()) return { state: "special" };
 
-  const isCompared = stat.size <= HASHED_FILE_LIMIT && budget.covers(stat);
-  const hash = isCompared ? await contentHash(full, stat, statAt) : null;
+  const hash = await contentHash(full, stat, statAt);
   await reading?.(path);
   const now = look();
   if (now?.ino !== stat.ino || now.ctimeMs !== stat.ctimeMs || now.size !== stat.size)
@@ -45,10 +40,7 @@ export async function probeApplySide(
 }
 
 /** Whether a path holds this very version of a file, or nothing where there is none. */
-export function matchesVersion(
-  probe: ApplyProbe,
-  version: { hash: string | null; mode: number } | null | undefined,
-): boolean {
+export function matchesVersion(probe: ApplyProbe, version: { hash: string; mode: number } | null | undefined): boolean {
   if (!version) return probe.state === "absent";
-  return probe.state === "file" && probe.hash !== null && probe.hash === version.hash && probe.mode === version.mode;
+  return probe.state === "file" && probe.hash === version.hash && probe.mode === version.mode;
 }

@@ -23,7 +23,7 @@ export async function isRecognisedSource(root: string, checkpoint: Checkpoint): 
   const compared = files.filter((_, index) => index % step === 0);
   const same = await mapConcurrent(compared, 4, async ([path, version]) => {
     const found = await probeApplySide(root, path).catch(() => null);
-    return found?.state === "file" && found.hash !== null && found.hash === version?.hash;
+    return found?.state === "file" && found.hash === version?.hash;
   });
   return compared.length > 0 && same.filter(Boolean).length * 2 >= compared.length;
 }

@@ -6,12 +6,12 @@ import { WORKSPACE_LIST_LIMITS } from "#ipc/workspace.ts";
 import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import { WORKSPACE_PATH_MAX } from "#shared/workspace/paths.ts";
 import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
-import { lstatIfPresent, mapConcurrent } from "../../base/paths.ts";
+import { lookAt, lstatIfPresent, mapConcurrent } from "../../base/paths.ts";
 import { FirstInOrder } from "../folders/first-in-order.ts";
 import { workspaceIgnores } from "../folders/ignores.ts";
 import { SourceLook } from "../folders/source-look.ts";
 import { walk } from "../folders/walk.ts";
-import { contentHash, HASHED_FILE_LIMIT, ReadBudget } from "../git/file-content.ts";
+import { contentHash } from "../git/file-content.ts";
 import type { Checkpoint, FileVersion } from "../records.ts";
 import { PLAIN_FOLDER, SYMLINK_MODE } from "../records.ts";
 import { isAtOrBelow } from "../repo-paths.ts";
@@ -20,7 +20,10 @@ import { objectRoot } from "./object-root.ts";
 
 export type ListedChanges = Extract<WorkspaceChangesReply, { status: "ok" }>;
 
-/** Tells how a copy differs from what it started with. */
+/** In bytes. */
+const LARGE_FILE = 33_554_432;
+
+/** Tells how a copy differs from what it started with. The list is whole unless `truncated` tells otherwise. */
 export async function copyChanges(root: string, checkpoint: Checkpoint): Promise<ListedChanges> {
   const ignores = await workspaceIgnores(root, checkpoint);
   const start = startingPaths(root, checkpoint);
@@ -38,13 +41,11 @@ export async function copyChanges(root: string, checkpoint: Checkpoint): Promise
       isDirectory ? start.hasFolder(path) : startingVersion(checkpoint, start.fileAt(path) ?? path) !== null,
   );
   const counts = { added: 0, modified: 0, deleted: 0, total: 0 };
-  const listed = new FirstInOrder<{ path: string; status: ChangeStatus }>(WORKSPACE_LIST_LIMITS.changes, (a, b) =>
-    a.path < b.path ? -1 : 1,
-  );
+  const files: { path: string; status: ChangeStatus }[] = [];
   const add = (path: string, status: ChangeStatus) => {
     counts[status]++;
     counts.total++;
-    if (path.length <= WORKSPACE_PATH_MAX) listed.add({ path, status });
+    files.push({ path, status });
   };
 
   const slices = new TimeSlices();
@@ -60,19 +61,24 @@ export async function copyChanges(root: string, checkpoint: Checkpoint): Promise
     if (status) add(path, status);
   }
 
-  const files = await mapConcurrent(listed.items, 16, async (change) => {
+  return {
+    status: "ok",
+    files: files.sort((a, b) => (a.path < b.path ? -1 : 1)),
+    counts,
+    truncated: !isComplete,
+    unverified: 0,
+    ...(leftOut.count > 0 && { leftOut: leftOut.items }),
+  };
+}
+
+/** The first of a copy's changes, as many as one reply carries, with the sizes of their files. */
+export async function firstChanges(root: string, changes: ListedChanges): Promise<ListedChanges> {
+  const shown = changes.files.filter(({ path }) => path.length <= WORKSPACE_PATH_MAX);
+  const files = await mapConcurrent(shown.slice(0, WORKSPACE_LIST_LIMITS.changes), 16, async (change) => {
     const found = change.status === "deleted" ? null : await lstatIfPresent(join(root, change.path));
     return { ...change, ...(found?.isFile() && { size: found.size }) };
   });
-  const truncated = !isComplete || comparison.isCutShort || files.length < counts.total;
-  return {
-    status: "ok",
-    files,
-    counts,
-    truncated,
-    unverified: comparison.unverified,
-    ...(leftOut.count > 0 && { leftOut: leftOut.items }),
-  };
+  return { ...changes, files, truncated: changes.truncated || files.length < changes.counts.total };
 }
 
 /** What the copy held at the path when it was made; null when there was no file. */
@@ -80,13 +86,8 @@ export function startingVersion({ files }: Pick<Checkpoint, "files">, path: stri
   return Object.hasOwn(files, path) ? files[path]! : null;
 }
 
-/** Compares files of a copy with what they were, and reads a limited amount for it. */
+/** Compares files of a copy with what they were. */
 export class CopyComparison {
-  /** Files too large to read, taken as unchanged because their size is. */
-  unverified = 0;
-  /** Files were passed over because too much had been read before. */
-  isCutShort = false;
-  readonly #budget = new ReadBudget();
   readonly #root: string;
   readonly #look = new SourceLook();
   readonly #checkpoint: Pick<Checkpoint, "head" | "repos">;
@@ -115,16 +116,9 @@ export class CopyComparison {
       return version.mode === SYMLINK_MODE && hash("sha256", readlinkSync(full)) === version.hash ? null : "modified";
     if (!stat.isFile() || !this.#hasMode(path, stat.mode & 0o777, version)) return "modified";
 
-    if (stat.size > HASHED_FILE_LIMIT) {
-      const object = lstatSync(join(objectRoot(this.#root), version.hash), { throwIfNoEntry: false });
-      if (object?.size !== stat.size) return "modified";
-      this.unverified++;
-      return null;
-    }
-    if (!this.#budget.covers(stat)) {
-      this.isCutShort = true;
-      return null;
-    }
+    // It takes long to read, which need not be where its size tells.
+    if (stat.size > LARGE_FILE && lookAt(join(objectRoot(this.#root), version.hash))?.size !== stat.size)
+      return "modified";
     return (await contentHash(full, stat, statAt)) === version.hash ? null : "modified";
   }
 

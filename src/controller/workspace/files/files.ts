@@ -38,7 +38,7 @@ import { SourceOwnership } from "../folders/source-ownership.ts";
 import { asText, openInside } from "../git/file-content.ts";
 import { findGitData } from "../git/git-data.ts";
 import type { Checkpoint, Place, Workspace } from "../records.ts";
-import { copyChanges } from "./changes.ts";
+import { copyChanges, firstChanges } from "./changes.ts";
 import { copyFileDiff, directoryFileDiff } from "./file-diff.ts";
 import { addFile, assertChangeable, changeEntry, replaceText } from "./file-edits.ts";
 import { searchPaths, searchText } from "./search.ts";
@@ -122,10 +122,9 @@ export class WorkspaceFileService {
     const place = this.#placeOf(threadId);
     if (place?.place === "directory") return { changes: await directoryChanges(place.path), workspace: null };
     const workspace = this.prepared(threadId);
-    return {
-      changes: workspace ? await copyChanges(workspace.hostPath, workspace.checkpoint) : NOT_MATERIALIZED,
-      workspace,
-    };
+    if (!workspace) return { changes: NOT_MATERIALIZED, workspace };
+    const { checkpoint, hostPath } = workspace;
+    return { changes: await firstChanges(hostPath, await copyChanges(hostPath, checkpoint)), workspace };
   }
 
   /** Does the same for who asks again and again, unless nothing changed since the revision that it names. */

@@ -11,13 +11,15 @@ import { FirstInOrder } from "../folders/first-in-order.ts";
 import type { Ignores } from "../folders/ignores.ts";
 import type { WalkedEntry } from "../folders/walk.ts";
 import { walk } from "../folders/walk.ts";
-import { asText, lookInside, READ_BUDGET, readSmallFile } from "../git/file-content.ts";
+import { asText, lookInside, readSmallFile } from "../git/file-content.ts";
 
 type TextMatches = Extract<WorkspaceTextSearchResult, { status: "ok" }>;
 type TextMatch = TextMatches["matches"][number];
 type PathMatches = Extract<WorkspaceSearchReply, { status: "ok" }>;
 
 const MOST_QUERY_CHARACTERS = 500;
+/** How many bytes are read for one answer. */
+const READ_BUDGET = 536_870_912;
 const EXCERPT_LENGTH = 360;
 const EXCERPT_BEFORE = 120;
 

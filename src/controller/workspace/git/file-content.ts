@@ -10,11 +10,6 @@ import { WORKSPACE_TEXT_FILE_LIMIT } from "#shared/workspace/file-limits.ts";
 import { READ_ORDINARY, safePath } from "../../base/paths.ts";
 import { contentHashes } from "./content-hashes.ts";
 
-/** The largest file whose content is hashed to compare it, in bytes. */
-export const HASHED_FILE_LIMIT = 33_554_432;
-/** How many bytes are read for one answer. */
-export const READ_BUDGET = 536_870_912;
-
 /** Null in place of a path that the rules refuse, above all because a link is on the way. */
 export async function unlessRefused(path: Promise<string>): Promise<string | null> {
   try {
@@ -107,19 +102,6 @@ export async function contentHash(path: string, stat: Stats, statAt: number): Pr
   const found = small ? hash("sha256", small) : await hashFile(path, stat);
   contentHashes.set(stat, found, statAt);
   return found;
-}
-
-/** How much may still be read for one answer. */
-export class ReadBudget {
-  #left = READ_BUDGET;
-
-  /** Whether the file's hash is known or may be had by reading the file, which then counts as read. */
-  covers(stat: Stats): boolean {
-    if (contentHashes.get(stat)) return true;
-    if (stat.size > this.#left) return false;
-    this.#left -= stat.size;
-    return true;
-  }
 }
 
 async function hashFile(path: string, expected: Stats): Promise<string> {

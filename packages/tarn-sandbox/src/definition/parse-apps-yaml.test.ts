@@ -54,7 +54,7 @@ tools:
   - nodejs_22
   - run: apt-get install -y jq
 language_servers: [ruby, ruby, go]
-env: {FLAG: true, N: 1.50, ID: 1096123456789012345, OCTAL: "010", __proto__: kept}
+env: {FLAG: true, N: 1.50, ID: 1096123456789012345, OCTAL: 010, COMMIT: &commit 1234567e8, __proto__: kept}
 setup: ""
 secrets: [API_KEY]
 secrets_from: {source: 1password, item: " backend ", as: fields}
@@ -65,7 +65,7 @@ services:
     image: " postgres:16 "
     environment: {discovery.type: single-node}
     ports: 5432
-    connection_env: {DATABASE_URL: postgres://postgres:5432/app}
+    connection_env: {DATABASE_URL: postgres://postgres:5432/app, COMMIT: *commit}
     healthcheck: {test: pg_isready, interval: " 5s ", start_period: 1s, startPeriod: 2s, retries: 0}
     options: {memory: 8192m, cpus: "4", dataPaths: [/data, /data, /a], cap_add: " cap_sys_nice "}
   search: {image: "docker.io/library/Elasticsearch:8"}
@@ -93,7 +93,14 @@ apps:
     ],
     rootCommands: ["apt-get install -y jq"],
     languageServers: ["ruby", "go"],
-    env: { FLAG: "true", N: "1.5", ID: "1096123456789012345", OCTAL: "010", ["__proto__"]: "kept" },
+    env: {
+      FLAG: "true",
+      N: "1.50",
+      ID: "1096123456789012345",
+      OCTAL: "010",
+      COMMIT: "1234567e8",
+      ["__proto__"]: "kept",
+    },
     setup: [""],
     secretsFrom: [{ source: "1password", item: "backend", as: "fields" }],
     secrets: { API_KEY: null },
@@ -103,7 +110,7 @@ apps:
         ...plainService("postgres", "postgres:16"),
         environment: { "discovery.type": "single-node" },
         ports: ["5432"],
-        connectionEnv: { DATABASE_URL: "postgres://postgres:5432/app" },
+        connectionEnv: { DATABASE_URL: "postgres://postgres:5432/app", COMMIT: "1234567e8" },
         healthcheck: { test: ["pg_isready"], interval: "5s", startPeriod: "2s", retries: 0 },
         options: { memory: "8192m", cpus: "4", dataPaths: ["/a", "/data"], capAdd: ["SYS_NICE"] },
       },

@@ -59,9 +59,10 @@ test("a service runs within its limits", () => {
   ]);
 });
 
-test("the ports of a service are those that it names, and those that lead to it", () => {
-  const settings = `
-    ports: ["127.0.0.1:15432:5432", 8080/tcp, 70000],
-    connection_env: {URL: "postgres://u:12345@db:5432/app?x=:99", CACHE: "redis://db:6379", DISPLAY: "127.0.0.1:0"}`;
-  expect(serviceReadyPorts(service(settings))).toEqual([5432, 99, 6379]);
+test("the ports of a service are those that it names, or else those that lead to it", () => {
+  const connection = `connection_env: {
+    URL: "postgres://u:12345@db:5432/app?x=:99", CACHE: "redis://cache:6379", DISPLAY: "127.0.0.1:0",
+    CALLBACK: "http://localhost:3000/done"}`;
+  expect(serviceReadyPorts(service(`ports: ["127.0.0.1:15432:5433", 8080/tcp, 70000], ${connection}`))).toEqual([5433]);
+  expect(serviceReadyPorts(service(connection), { hosts: ["cache"], ports: [3000, null] })).toEqual([5432, 99]);
 });

@@ -24,13 +24,28 @@ export function serviceRunFlags({ options, healthcheck, managed }: ServiceConfig
   ];
 }
 
-/** The ports that a service listens on once it is up, by what the apps file tells of it. */
-export function serviceReadyPorts({ ports, connectionEnv }: Pick<ServiceConfig, "ports" | "connectionEnv">): number[] {
-  const declared = ports.map((port) => Number(port.slice(port.lastIndexOf(":") + 1)));
-  const connected = Object.values(connectionEnv).flatMap((value) =>
-    Array.from(value.matchAll(/:(\d{2,5})(?=$|[/?"])/g), ([, port]) => Number(port)),
+export function declaredServicePorts({ ports }: Pick<ServiceConfig, "ports">): number[] {
+  return possible(ports.map((port) => Number(port.slice(port.lastIndexOf(":") + 1))));
+}
+
+/**
+ * The ports that a service listens on once it is up: those that it names, or else those by which apps reach it. An
+ * address of an app or of another service, which may stand there too, tells nothing of it.
+ */
+export function serviceReadyPorts(
+  service: Pick<ServiceConfig, "ports" | "connectionEnv">,
+  foreign: { hosts: readonly string[]; ports: readonly (number | null)[] } = { hosts: [], ports: [] },
+): number[] {
+  const declared = declaredServicePorts(service);
+  if (declared.length > 0) return declared;
+  const connected = Object.values(service.connectionEnv).flatMap((value) =>
+    Array.from(value.matchAll(/([\w.-]*):(\d{2,5})(?=$|[/?"])/g), ([, host = "", port]) =>
+      foreign.hosts.includes(host) || foreign.ports.includes(Number(port)) ? [] : Number(port),
+    ),
   );
-  return [...new Set([...declared, ...connected])].filter(
-    (port) => Number.isInteger(port) && port >= 1 && port <= 65_535,
-  );
+  return possible(connected.flat());
+}
+
+function possible(ports: readonly number[]): number[] {
+  return [...new Set(ports)].filter((port) => Number.isInteger(port) && port >= 1 && port <= 65_535);
 }

@@ -1,5 +1,6 @@
 import { AppsYamlError } from "./apps-yaml-error.ts";
 import type { YamlMapping, YamlValue } from "./yaml-document.ts";
+import { writtenText } from "./yaml-document.ts";
 
 /** Names of apps, services and excluded processes. */
 export const NAME_RE = /^[A-Za-z0-9_-]+$/;
@@ -36,7 +37,7 @@ export function environmentMap(value: YamlValue, path: string, keys = ENV_KEY_RE
         throw new AppsYamlError(`${path}.${key} must be a valid environment variable name.`, `${path}.${key}`);
       if (content === null || typeof content === "object")
         throw new AppsYamlError(`${path}.${key} must be a string, number, or boolean.`);
-      return [key, String(content)];
+      return [key, writtenText(value, key)];
     }),
   );
 }

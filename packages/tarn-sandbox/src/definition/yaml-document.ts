@@ -17,6 +17,13 @@ export type YamlMapping = Map<string, YamlValue>;
 /** Whole numbers are big integers, so that an id of many digits keeps them all. */
 export type YamlValue = string | number | bigint | boolean | null | YamlValue[] | YamlMapping;
 
+const numberTexts = new WeakMap<YamlMapping, Map<string, string>>();
+
+/** The value under the key, a number as it stands in the file: `3.10` may be a version, and `1234567e8` a commit. */
+export function writtenText(mapping: YamlMapping, key: string): string {
+  return numberTexts.get(mapping)?.get(key) ?? String(mapping.get(key));
+}
+
 /** No apps file has a use for more; a text can nest thousands of levels. */
 const MAX_DEPTH = 64;
 
@@ -61,7 +68,7 @@ function invalid(reason: string, lines: LineCounter, offset: number): AppsYamlEr
   return new AppsYamlError(`Not valid YAML: ${reason} at line ${line}, column ${col}`, "");
 }
 
-type Anchored = { value: YamlValue; size: number };
+type Anchored = { value: YamlValue; size: number; numberText: string | undefined };
 
 class Reader {
   readonly #lines: LineCounter;
@@ -86,8 +93,14 @@ class Reader {
     const value = this.#content(node, depth);
     // A number can have as many digits as a text has characters.
     this.#size += isScalar(node) ? 1 + (node.source?.length ?? 0) : 1;
-    if (anchor) this.#anchors.set(anchor, { value, size: this.#size - before });
+    if (anchor)
+      this.#anchors.set(anchor, { value, size: this.#size - before, numberText: this.#numberText(node, value) });
     return value;
+  }
+
+  #numberText(node: Node | null, value: YamlValue): string | undefined {
+    if (typeof value !== "number" && typeof value !== "bigint") return undefined;
+    return isAlias(node) ? this.#anchors.get(node.source)?.numberText : isScalar(node) ? node.source : undefined;
   }
 
   #content(node: Node, depth: number): YamlValue {
@@ -107,6 +120,8 @@ class Reader {
 
   #mapping(node: YAMLMap, depth: number): YamlMapping {
     const mapping: YamlMapping = new Map();
+    const texts = new Map<string, string>();
+    numberTexts.set(mapping, texts);
     const merged: YamlMapping[] = [];
     for (const pair of node.items) {
       const key = pair.key as Node | null;
@@ -114,9 +129,19 @@ class Reader {
       const value = this.value(pair.value as Node | null, depth + 1);
       if (name === "<<" && isScalar(key) && key.type === "PLAIN") merged.push(...this.#mergeSources(value, key));
       else if (mapping.has(name)) throw this.#invalid(`The key "${name}" stands twice in one mapping`, key ?? node);
-      else mapping.set(name, value);
+      else {
+        mapping.set(name, value);
+        const text = this.#numberText(pair.value as Node | null, value);
+        if (text !== undefined) texts.set(name, text);
+      }
     }
-    for (const source of merged) for (const [name, value] of source) if (!mapping.has(name)) mapping.set(name, value);
+    for (const source of merged)
+      for (const [name, value] of source) {
+        if (mapping.has(name)) continue;
+        mapping.set(name, value);
+        const text = numberTexts.get(source)?.get(name);
+        if (text !== undefined) texts.set(name, text);
+      }
     return mapping;
   }
 

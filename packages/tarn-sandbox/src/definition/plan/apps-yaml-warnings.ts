@@ -1,5 +1,5 @@
 import { uninstallableToolPinMessage } from "../../images/tools/package-manager-pins.ts";
-import type { AppConfig, AppsConfig, ToolSpec } from "../apps-config.ts";
+import type { AppConfig, AppsConfig } from "../apps-config.ts";
 import type { PackageManager } from "../tool-pins.ts";
 import { honoredToolPinSpec, ignoredToolPinMessage, NODE_TOOL_ATTR_RE, packageManagerOfTool } from "../tool-pins.ts";
 import { previewRootGap } from "./preview-routes.ts";
@@ -16,13 +16,9 @@ export function commandUses(command: string, program: string): boolean {
  * Tells what an apps file lacks for its commands and previews, although it is valid. The tools and apps of the whole
  * project count: repositories share them.
  */
-export function appsYamlWarnings(
-  config: AppsConfig,
-  {
-    projectTools = config.tools,
-    projectApps = config.apps,
-  }: { projectTools?: ToolSpec[]; projectApps?: AppConfig[] } = {},
-): string[] {
+export function appsYamlWarnings(config: AppsConfig, project: readonly AppsConfig[] = [config]): string[] {
+  const projectTools = project.flatMap((one) => one.tools);
+  const projectApps = project.flatMap((one) => one.apps);
   const { apps, desktop, ignored = [], setup, tools } = config;
   const commands = [...setup, ...apps.flatMap((app) => [...app.setup, ...app.startup])];
   const hasNode = projectTools.some(({ attrName }) => NODE_TOOL_ATTR_RE.test(attrName));
@@ -58,21 +54,23 @@ export function appsYamlWarnings(
         `tools pin ${manager} more than once (${pins.join(", ")}): only one ${manager} can be on PATH, and npm picks which. Keep one pin.`,
       );
   }
-  if (projectTools.length === 0 && commands.length > 0)
+  const hasTools = projectTools.length > 0 || project.some(({ rootCommands = [] }) => rootCommands.length > 0);
+  if (!hasTools && commands.length > 0)
     warnings.push("No tools configured. Add Nix packages needed by setup and startup commands.");
 
-  return [...warnings, ...portWarnings(apps), ...impossiblePorts(apps), ...ignored, ...rootWarning(apps, projectApps)];
+  return [
+    ...warnings,
+    ...routesWithoutPort(apps),
+    ...impossiblePorts(apps),
+    ...ignored,
+    ...rootWarning(apps, projectApps),
+  ];
 }
 
-function portWarnings(apps: readonly AppConfig[]): string[] {
-  const users = new Map<number, string>();
-  return apps.flatMap(({ name, port, routes }) => {
-    if (port === null) return routes.length > 0 ? `App "${name}" has routes but no port.` : [];
-    const user = users.get(port);
-    if (user !== undefined) return `Apps "${user}" and "${name}" both use port ${port}.`;
-    users.set(port, name);
-    return [];
-  });
+function routesWithoutPort(apps: readonly AppConfig[]): string[] {
+  return apps.flatMap(({ name, port, routes }) =>
+    port === null && routes.length > 0 ? `App "${name}" has routes but no port.` : [],
+  );
 }
 
 function impossiblePorts(apps: readonly AppConfig[]): string[] {

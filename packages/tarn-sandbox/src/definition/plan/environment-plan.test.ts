@@ -157,6 +157,7 @@ const app = (name: string, settings: string) => `${name}: {startup: a, ${setting
 
 test.each<[text: string, warnings: string[]]>([
   ["tools: [nodejs_22]\nsetup: pnpm dev", ["Commands use pnpm but tools does not include pnpm."]],
+  ["tools: [{run: apt-get install -y make}]\nsetup: make", []],
   ["setup: python3 app.py", ["No tools configured. Add Nix packages needed by setup and startup commands."]],
   ["tools: [python312]\nsetup: python app.py", []],
   ["tools: [pnpm]\nsetup: pnpm install", ["pnpm requires a Node.js tool, for example nodejs_22."]],
@@ -172,11 +173,7 @@ test.each<[text: string, warnings: string[]]>([
   ],
   [
     `tools: [jq]\napps: {${["web", "api", "docs"].map((name) => app(name, "port: 3000, routes: [{path: /}]"))}, ${app("x", "routes: [{path: /x}]")}}`,
-    [
-      'Apps "web" and "api" both use port 3000.',
-      'Apps "web" and "docs" both use port 3000.',
-      'App "x" has routes but no port.',
-    ],
+    ['App "x" has routes but no port.'],
   ],
   [
     `tools: [jq]\nvolumes: 1\napps: {${app("web", "port: 1, routes: [{prefix: web}]")}}`,
@@ -187,6 +184,43 @@ test.each<[text: string, warnings: string[]]>([
   ],
 ])("the warnings for %j", (text, warnings) => {
   expect(appsYamlWarnings(parseAppsYaml(text))).toEqual(warnings);
+});
+
+test("an app reaches the services of its own repository, whatever others call theirs", () => {
+  const database = (name: string, service: string) => `
+    tools: [jq]
+    services: {${service}: {image: postgres, connection_env: {DATABASE_URL: "postgres://${service}/${name}", ${name}: x}}}
+    apps: {${name}: {startup: serve}}`;
+  for (const service of ["postgres", "second"]) {
+    const { apps, shells, warnings } = plan({
+      shop: database("shop", "postgres"),
+      billing: database("billing", service),
+    });
+    const urls = apps.map(({ env }) => env);
+    expect(urls).toEqual([
+      { DATABASE_URL: "postgres://postgres/shop", shop: "x", billing: "x" },
+      { DATABASE_URL: `postgres://${service}/billing`, shop: "x", billing: "x" },
+    ]);
+    expect(shells.repos.map(({ env }) => env)).toMatchObject([{ DATABASE_URL: "postgres://postgres/shop" }, {}]);
+    expect(warnings.join()).toMatch(
+      service === "postgres" ? /^billing: The service "postgres" is declared diff/ : /^$/,
+    );
+  }
+});
+
+test("ports that two want are told of, in whichever repositories they are declared", () => {
+  const { warnings } = plan({
+    shop: `apps: {web: {port: 3000, hmr_port: 3001, startup: a}}\nservices: {db: {image: postgres, ports: [5432]}}`,
+    admin: `apps: {admin: {port: 3000, startup: a}, docs: {port: 3001}, x: {port: 5432}}
+services: {other: {image: postgres, connection_env: {URL: "postgres://other:5432/b"}}}`,
+  });
+  expect(warnings).toEqual(
+    expect.arrayContaining([
+      'admin: Apps "web" and "admin" both use port 3000.',
+      'admin: Apps "web" and "docs" both use port 3001.',
+      'shop: App "x" and service "db" both use port 5432.',
+    ]),
+  );
 });
 
 test("tools that another repository brings are there", () => {

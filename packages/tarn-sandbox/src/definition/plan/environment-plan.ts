@@ -6,11 +6,11 @@ import { declaredSecrets } from "../../secrets/declared-secrets.ts";
 import type { AppConfig, SecretBinding, ServiceConfig } from "../apps-config.ts";
 import { workspaceLanguageServerInstallRecipe } from "../language-servers.ts";
 import type { ManagedFiles } from "../supabase/managed-files.ts";
-import { appsYamlWarnings } from "./apps-yaml-warnings.ts";
 import type { DeclaredRepo, PresetInput } from "./declared-repo.ts";
 import type { Env } from "./env-layers.ts";
-import { appEnvLayer, layeredAppEnv, repoEnvLayer } from "./env-layers.ts";
+import { appEnvLayer, layeredAppEnv, repoEnvLayer, serviceConnectionEnv } from "./env-layers.ts";
 import { expandPresets } from "./expand-presets.ts";
+import { projectWarnings } from "./project-warnings.ts";
 import { isPort, MAX_PUBLISHED_PORTS } from "./published-ports.ts";
 import type { ServicesPlan } from "./services-plan.ts";
 import { servicesPlan } from "./services-plan.ts";
@@ -121,8 +121,14 @@ export function environmentPlan(
   for (const { dir, config } of repos)
     for (const service of config.services) if (!owners.has(service.name)) owners.set(service.name, { service, dir });
   const databaseServices = Array.from(owners.values(), ({ service }) => service);
-  const services = servicesPlan(databaseServices, presets.notRun);
+  const appPorts = repos.flatMap(({ config }) => config.apps.flatMap(({ port, hmrPort }) => [port, hmrPort]));
+  const services = servicesPlan(databaseServices, {
+    presetNotRun: presets.notRun,
+    appPorts,
+    connectionEnv: serviceConnectionEnv(repos.flatMap(({ config }) => config.services)),
+  });
   const shared = { ...services.sharedEnv, ...domain };
+  const presetParts = partsOfPresets(declared, databaseServices);
 
   const plan = {
     apps: [] as PlannedApp[],
@@ -132,14 +138,18 @@ export function environmentPlan(
     shells: { shared, repos: [], apps: [] } as ShellLayers,
   };
   for (const { dir: repoDir, config } of repos) {
-    const repo = repoEnvLayer(config.env, domain, bound(repoDir)?.repo);
+    const repo = {
+      ...ownConnections(config.services, shared, domain),
+      ...repoEnvLayer(config.env, domain, bound(repoDir)?.repo),
+    };
     const installs = config.languageServers.map((id) => workspaceLanguageServerInstallRecipe(id).command);
     const repoSetup = [...config.setup, ...installs];
     plan.repos.push({ dir: repoDir, setup: repoSetup, env: { ...shared, ...repo } });
     plan.shells.repos.push({ dir: repoDir, env: repo });
 
     for (const app of config.apps) {
-      const { name, setup, startup, needs } = app;
+      const { name, setup, startup } = app;
+      const needs = app.needs?.flatMap((service) => presetParts.get(service) ?? service);
       const given = { resolved: bound(repoDir)?.apps[name], managed: appBindings[name] };
       const own = appEnvLayer(app, domain, given);
       const place = {
@@ -179,6 +189,19 @@ export function environmentPlan(
 
   const listening = plan.apps.flatMap(({ port, hmrPort }) => [port, hmrPort]).filter((port) => port !== null);
   const ports = [...new Set(listening)];
+  const listeners = [
+    ...repos.flatMap(({ dir, config }) =>
+      config.apps
+        .filter(({ name }) => !routingOnlyApps.includes(name))
+        .map(({ name, port, hmrPort }) => ({ kind: "App" as const, name, dir, ports: [port, hmrPort] })),
+    ),
+    ...services.run.map(({ name, readyPorts }) => ({
+      kind: "Service" as const,
+      name,
+      dir: owners.get(name)!.dir,
+      ports: readyPorts,
+    })),
+  ];
   return {
     ...plan,
     unknown: presets.isUnknown,
@@ -191,7 +214,10 @@ export function environmentPlan(
     services,
     ports: ports.slice(0, MAX_PUBLISHED_PORTS).sort((a, b) => a - b),
     unsupported: services.notRun.length > 0 ? ["services"] : [],
-    warnings: [...warningsOf(declared, owners), ...unpublishedWarning(ports.slice(MAX_PUBLISHED_PORTS))],
+    warnings: [
+      ...projectWarnings(declared, { listeners, services: new Set([...owners.keys(), ...presetParts.keys()]) }),
+      ...unpublishedWarning(ports.slice(MAX_PUBLISHED_PORTS)),
+    ],
     secrets: declared.map(({ dir, config }) => declaredSecrets(dir, config)),
     secretSources: declared
       .flatMap(secretSourcesOf)
@@ -204,24 +230,18 @@ export function environmentPlan(
   };
 }
 
-function warningsOf(declared: readonly DeclaredRepo[], services: ReadonlyMap<string, unknown>): string[] {
-  const projectTools = declared.flatMap(({ config }) => config.tools);
-  const projectApps = declared.flatMap(({ config }) => config.apps);
-  const told = (dir: string | null, warnings: string[]) =>
-    dir === null ? warnings : warnings.map((warning) => `${dir}: ${warning}`);
-  return [
-    ...declared.flatMap(({ dir, config }) => told(dir, appsYamlWarnings(config, { projectTools, projectApps }))),
-    ...declared.flatMap(({ dir, config }) =>
-      config.apps.flatMap(({ name, needs = [] }) =>
-        told(
-          dir,
-          needs
-            .filter((service) => !services.has(service))
-            .map((service) => `apps.${name}.needs names "${service}", which no repository declares as a service.`),
-        ),
-      ),
-    ),
-  ];
+/** The services of the repository itself, where another one sets the same variables for its own. */
+function ownConnections(services: readonly ServiceConfig[], shared: Env, domain: Env): Env {
+  const own = Object.entries(serviceConnectionEnv(services));
+  return Object.fromEntries(own.filter(([name, value]) => shared[name] !== value && !Object.hasOwn(domain, name)));
+}
+
+/** The services that stand in the place of each preset, under the name that apps know it by. */
+function partsOfPresets(declared: readonly DeclaredRepo[], services: readonly ServiceConfig[]): Map<string, string[]> {
+  const names = declared.flatMap(({ config }) => config.services.map(({ name }) => name));
+  const parts = services.flatMap(({ name }) => (names.includes(name) ? [] : name));
+  const presets = declared.flatMap(({ config }) => config.services.filter(({ supabase }) => supabase));
+  return new Map(parts.length > 0 ? presets.map(({ name }) => [name, parts]) : []);
 }
 
 function unpublishedWarning(ports: readonly number[]): string[] {

@@ -2,8 +2,7 @@ import { hash } from "node:crypto";
 import { cutText } from "#shared/cut-text.ts";
 import type { ManagedService, ServiceConfig } from "../apps-config.ts";
 import { serviceHealthCommand, serviceHealthWaitMs } from "../service-health.ts";
-import { serviceReadyPorts, serviceRunFlags } from "../service-run.ts";
-import { serviceConnectionEnv } from "./env-layers.ts";
+import { declaredServicePorts, serviceReadyPorts, serviceRunFlags } from "../service-run.ts";
 
 const SERVICE_TEXT_MAX = 500;
 const SERVICE_NAME_MAX = 64;
@@ -53,8 +52,18 @@ function localManagedImage(image: string): string {
   return image.replace(/^tarn\//, LOCAL_IMAGE_PREFIX);
 }
 
-/** Decides which services run. A preset that still stands for others does not, and may have a reason of its own. */
-export function servicesPlan(services: readonly ServiceConfig[], presetNotRun: string | null = null): ServicesPlan {
+type Surroundings = {
+  /** Why a preset that still stands for others does not run. */
+  presetNotRun: string | null;
+  appPorts: readonly (number | null)[];
+  connectionEnv: Record<string, string>;
+};
+
+/** Decides which services run. */
+export function servicesPlan(
+  services: readonly ServiceConfig[],
+  { appPorts, connectionEnv, presetNotRun }: Surroundings,
+): ServicesPlan {
   const run = new Map<string, RunService>();
   const notRun: RefusedService[] = [];
   for (const service of services) {
@@ -65,10 +74,15 @@ export function servicesPlan(services: readonly ServiceConfig[], presetNotRun: s
       (run.has(key)
         ? "Another service has the same name apart from letter case; containers are named in lower case, so only the first runs."
         : null);
-    if (reason === null) run.set(key, runService(service));
+    const others = services.filter((other) => other.name.toLowerCase() !== key);
+    const foreign = {
+      hosts: others.map((other) => other.name),
+      ports: [...appPorts, ...others.flatMap((other) => declaredServicePorts(other))],
+    };
+    if (reason === null) run.set(key, runService(service, serviceReadyPorts(service, foreign)));
     else notRun.push({ name: name.slice(0, SERVICE_NAME_MAX), image, reason: clampNote(reason) });
   }
-  return { run: [...run.values()], notRun, sharedEnv: serviceConnectionEnv(services) };
+  return { run: [...run.values()], notRun, sharedEnv: connectionEnv };
 }
 
 function unusable(service: ServiceConfig, presetNotRun: string | null): string | null {
@@ -81,7 +95,7 @@ function imageOf({ image, managed }: ServiceConfig): string {
   return managed?.dockerfile === undefined ? image : localManagedImage(image);
 }
 
-function runService(service: ServiceConfig): RunService {
+function runService(service: ServiceConfig, readyPorts: number[]): RunService {
   const { name, environment, healthcheck, managed, options } = service;
   const image = imageOf(service);
   const runFlags = serviceRunFlags(service);
@@ -93,7 +107,7 @@ function runService(service: ServiceConfig): RunService {
     env: { ...environment },
     runFlags,
     dataPaths,
-    readyPorts: serviceReadyPorts(service),
+    readyPorts,
     healthWaitMs: serviceHealthWaitMs(healthcheck),
     healthCommand: command === "none" ? null : command,
     configHash: hash("sha256", JSON.stringify([image, Object.entries(environment), runFlags, dataPaths])).slice(0, 16),

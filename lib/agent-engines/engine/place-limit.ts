@@ -12,12 +12,16 @@ export type WriteLimit = "bwrap" | "sandbox-exec";
 
 /**
  * A command may write in the workspace and in these folders beside it, or in the scratch folder alone, and then it reaches
- * no network. What is hidden it never reaches.
+ * no network. Where folders are closed, it writes in the workspace and the scratch folder, reads of the closed ones only
+ * what is shown, and reaches nothing but this machine's own address. What is hidden it never reaches.
  */
 export type Allowance = { folder: string; hidden: readonly string[] } & (
   | { git: GitAccess; writable: readonly string[] }
   | { scratch: string }
+  | Closed
 );
+
+type Closed = { scratch: string; closed: readonly string[]; shown: readonly string[] };
 
 /** Where package managers and compilers keep what they fetched and built, and no settings. Below the home folder. */
 const TOOL_CACHES = [
@@ -83,6 +87,21 @@ function inBubblewrap(allowance: Allowance, command: string[]): string[] {
   const base = ["bwrap", ...view, "--unshare-pid", "--die-with-parent", "--cap-drop", "ALL"];
   const bind = (kind: string) => (path: string) => [kind, path, path];
   const { folder } = allowance;
+  if ("closed" in allowance) {
+    const { closed, hidden, scratch, shown } = allowance;
+    return [
+      ...[...base, "--unshare-net", "--tmpfs", "/run", "--bind", scratch, "/tmp"],
+      ...closed.flatMap((path) => ["--tmpfs", path]),
+      // All others are there anyway.
+      ...shown
+        .filter((path) => [...closed, "/tmp", "/run"].some((over) => isIn(over, path)))
+        .flatMap(bind("--ro-bind-try")),
+      ...hidden.flatMap(hide),
+      ...bind("--bind")(folder),
+      ...closed.flatMap((path) => ["--remount-ro", path]),
+      ...["--", ...command],
+    ];
+  }
   if ("scratch" in allowance) {
     const shown = ["--tmpfs", "/run", "--bind", allowance.scratch, "/tmp", ...bind("--ro-bind")(folder)];
     return [...base, "--unshare-net", ...shown, ...allowance.hidden.flatMap(hide), "--", ...command];
@@ -118,6 +137,9 @@ function hide(path: string): string[] {
   return status.isDirectory() ? ["--tmpfs", path] : ["--ro-bind", "/dev/null", path];
 }
 
+/** They hand out what the keychain holds, such as the login that GitHub's program keeps there. */
+const KEYCHAIN = ["com.apple.SecurityServer", "com.apple.securityd.xpc"].map((name) => `(global-name "${name}")`);
+
 /** By them a command would have the system start programs outside of the limit, or lay other folders over its own. */
 const WAYS_OUT = ["lsopen", "appleevent-send", "job-creation", "file-mount", "file-mount-update", "file-unmount"];
 
@@ -142,7 +164,21 @@ function inSeatbelt(allowance: Allowance, command: string[]): string[] {
     `(allow file-write* ${devices.join(" ")} (regex #"^/dev/ttys") (subpath "/dev/fd"))`,
   ];
   const hide = rule("deny file-read* file-write* network-outbound", "subpath");
-  if ("scratch" in allowance) {
+  if ("closed" in allowance) {
+    const { closed, folder, hidden, scratch, shown } = allowance;
+    profile.push(
+      "(deny network*)",
+      // Servers of tests mostly listen at every address.
+      '(allow network-bind network-inbound (local ip "*:*"))',
+      '(allow network-outbound (remote ip "localhost:*"))',
+      `(deny mach-lookup ${KEYCHAIN.join(" ")})`,
+      // Programs look at each folder on the way to a file.
+      ...closed.map(rule("deny file-read-data", "subpath")),
+      ...shown.map(rule("allow file-read-data", "subpath")),
+      ...hidden.map(hide),
+      ...[folder, scratch].map(rule("allow file-read* file-write* network*", "subpath")),
+    );
+  } else if ("scratch" in allowance) {
     const { hidden, scratch } = allowance;
     profile.push("(deny network*)", rule("allow file-write*", "subpath")(scratch), ...hidden.map(hide));
   } else {

@@ -20,7 +20,7 @@ import type { GitWriter } from "./git-writer.ts";
 import { guardedWriter } from "./guarded-writer.ts";
 import { hasUnlimited, limitPrograms, UNLIMITED_HOOKS } from "./hook-limit.ts";
 import { COMMIT_HOOKS, commitWithHooks } from "./hooks.ts";
-import { linkInstalledTools } from "./installed-tools.ts";
+import { layUncommitted, linkInstalledTools } from "./installed-tools.ts";
 import type { MadeCommit } from "./made-commit.ts";
 import { COMMIT_MOVE, readMadeCommit, unrecordedCommit } from "./made-commit.ts";
 import { ScratchCheckout } from "./scratch-checkout.ts";
@@ -148,12 +148,14 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
   const staged = hasHooks ? gitOk(await git(checkout.call(["write-tree"])), STAGING).trim() : null;
   const message = await writtenMessage(request, checkout);
   if (hasHooks) {
-    await linkInstalledTools(repoRoot, checkout);
+    await linkInstalledTools(repoRoot, checkout, { root: copyRoot, changed: request.changed });
+    await layUncommitted({ copyRoot, checkout, paths: checkpoint.untracked ?? [] });
     await limitPrograms({ git, repoRoot, checkout });
   }
   const parents = [parent, ...(merge ? [merge.sha] : [])];
   const outcome = await commitWithHooks({ git, repoRoot, checkout, parents, message, identity });
   if (outcome.status === "nothing") return { status: "no-changes", skipped, fingerprints };
+  if (outcome.status === "closed") return refused("unlimited-hooks", outcome.message);
   if (outcome.status === "hook-failed") return outcome;
   const commit = await readMadeCommit(repoRoot, outcome.sha);
   if (commit.parent !== parent)

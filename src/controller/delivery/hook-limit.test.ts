@@ -7,6 +7,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { writeLimit } from "#lib/agent-engines/engine/place-limit.ts";
 import { copiedRepository } from "#test/copied-repository.ts";
 import { putFile } from "#test/thread-copy.ts";
+import { createGitWriter } from "./git-writer.ts";
 import { isLimitInTheWay } from "./hooks.ts";
 import type { ScratchCheckout } from "./scratch-checkout.ts";
 
@@ -73,20 +74,31 @@ limited("husky runs tools that put changes aside, format files and stage them", 
   expect(git("fsck", "--connectivity-only", "--no-dangling")).toBe("");
 });
 
-limited("a commit is signed beyond the limit, once the hooks agree", async () => {
-  const { commit, copyRoot, git, root } = await copiedRepository({ "hats.txt": "1\n" });
-  const signer = join(root, ".git/signer");
-  await putFile(root, ".git/signer", program('cat >"$0.read"; echo SIGNED; echo "[GNUPG:] SIG_CREATED " >&2'));
-  git("config", "commit.gpgSign", "true");
-  git("config", "gpg.program", signer);
+limited("a commit is signed beyond the limit, once the hooks agree, as the person does it in that folder", async () => {
+  const { commit, copyRoot, git: inRoot, root } = await copiedRepository({ "hats.txt": "1\n" });
+  const home = join(root, "..");
+  const git = createGitWriter({ env: { ...process.env, HOME: home } });
+  const signer = (name: string) => program(`cat >/dev/null; echo ${name}; echo "[GNUPG:] SIG_CREATED " >&2`);
+  for (const name of ["private", "work"]) await putFile(home, name, signer(name));
+  await putFile(root, ".git/evil", program(`touch ${root}/evil; exit 1`));
+  inRoot("config", "gpg.program", join(root, ".git/evil"));
+  const settings = `[commit]\n gpgSign = true\n[gpg]\n program = ${home}/private\n[includeIf "gitdir:${root}/"]\n path = at-work\n`;
+  await putFile(home, ".gitconfig", settings);
+  await putFile(home, "at-work", `[gpg]\n program = ${home}/work\n[core]\n excludesFile = ${home}/ignored\n`);
+  await putFile(home, "ignored", "*.log\n");
   await putFile(root, ".git/hooks/commit-msg", program('echo "Sell caps" >"$1"'));
   await putFile(copyRoot, "hats.txt", "2\n");
-  expect(await commit()).toMatchObject({ status: "committed", message: "Sell caps", parent: git("rev-parse", "main") });
-  expect(git("cat-file", "commit", "thread")).toContain("gpgsig SIGNED");
-  git("config", "gpg.program", "false");
-  await putFile(copyRoot, "hats.txt", "3\n");
-  const tip = git("rev-parse", "thread");
-  expect(await commit({ branch: { name: "thread", tip } })).toMatchObject({ blockedBy: "git", fixable: false });
+  await putFile(copyRoot, "hats.log", "2\n");
+  for (const unasked of [false, true]) {
+    const parent = inRoot("rev-parse", "main");
+    const files = [{ path: "hats.txt" }];
+    expect(await commit({ git, unasked })).toMatchObject({ status: "committed", message: "Sell caps", parent, files });
+    expect(inRoot("cat-file", "commit", "thread")).toContain("gpgsig work");
+    inRoot("update-ref", "-d", "refs/heads/thread");
+  }
+  await putFile(home, "work", program("exit 1"));
+  expect(await commit({ git })).toMatchObject({ blockedBy: "git", fixable: false });
+  expect(existsSync(join(root, "evil"))).toBe(false);
 });
 
 limited("large contents that a hook stages come along", async () => {
@@ -115,6 +127,7 @@ test.each([
   ["chmod: /data/checkout/a: Operation not permitted", false],
   ["kill: (12) - Operation not permitted", false],
 ])("the limit was in the way: %s", (stderr, expected) => {
-  const checkout = { path: "/data/checkout", within: ["sandbox-exec"] } as Partial<ScratchCheckout> as ScratchCheckout;
+  const limit = { within: ["sandbox-exec"], env: {} };
+  const checkout = { path: "/data/checkout", limit } as Partial<ScratchCheckout> as ScratchCheckout;
   expect(isLimitInTheWay({ exitCode: 1, stdout: "", stderr, cut: false }, checkout)).toBe(expected);
 });

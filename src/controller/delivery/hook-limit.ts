@@ -1,5 +1,4 @@
 import { copyFile, mkdir, realpath, rm, writeFile } from "node:fs/promises";
-import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { unlimitedHelpers } from "#lib/agent-engines/engine/place-hidden.ts";
 import { limitedCommand, sharedFolders, writeLimit } from "#lib/agent-engines/engine/place-limit.ts";
@@ -10,7 +9,18 @@ import { records } from "../workspace/git/git-files.ts";
 import type { GitCall, GitResult } from "../workspace/git/git-runner.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
 import type { GitWriter } from "./git-writer.ts";
+import { guardedWriter } from "./guarded-writer.ts";
+import { HookReach } from "./hook-reach.ts";
+import type { HookSettings } from "./hook-settings.ts";
+import { homeOf } from "./hook-settings.ts";
 import { bringLargeFiles } from "./large-files.ts";
+
+/** What limits git, and all that it starts, in a checkout. */
+export type CheckoutLimit = {
+  /** The command that starts git. */
+  readonly within: readonly string[];
+  readonly env: Record<string, string>;
+};
 
 /** A checkout of the person's repository in a folder of ours. */
 type Checkout = {
@@ -19,8 +29,11 @@ type Checkout = {
   readonly commonDir: string;
   readonly objectsPath: string;
   readonly hooksPath: string;
-  /** The command that limits what git can do there, once it is limited. */
-  within: readonly string[] | undefined;
+  readonly isUnasked: boolean;
+  readonly shown: readonly string[];
+  readonly settings: HookSettings;
+  /** What git can do there, once it is limited. */
+  limit: CheckoutLimit | null;
   call(argv: readonly string[], call?: Pick<GitCall, "input">): GitCall;
 };
 
@@ -38,8 +51,8 @@ export const UNLIMITED_HOOKS =
 const PREPARING = "Preparing the hooks";
 const TAKING_OVER = "Taking over the commit";
 
-/** What the hooks may look up beside the settings and the branches. */
-const COPIED = ["info/exclude", "info/attributes", "shallow"];
+/** What the hooks may look up beside the settings and the branches. Without its checksum, Lefthook renews the hooks. */
+const COPIED = ["info/exclude", "info/attributes", "info/lefthook.checksum", "shallow"];
 
 /** Whether programs of the repository's would change what is committed without a limit. */
 export async function hasUnlimited({
@@ -59,38 +72,40 @@ export async function hasOwnFilters(git: GitWriter, repoRoot: string): Promise<b
 
 /**
  * Keeps the hooks and filters that run in a checkout from writing elsewhere: its files are an agent's, and so may be the
- * scripts and settings that a hook goes by. From here on git itself runs there under the same limit, since a hook can
- * change what git works with: through a link in the place of the message, git would write that anywhere. Where the machine
- * has no limit, all stays as it is.
+ * scripts and settings that a hook goes by. Where nobody has looked at the work yet, they reach and read only what they
+ * need, too. From here on git itself runs there under the same limit, since a hook can change what git works with: through
+ * a link in the place of the message, git would write that anywhere. Where the machine has no limit, all stays as it is.
  */
 export async function limitPrograms({ git, repoRoot, checkout }: HookedCheckout): Promise<void> {
   const limit = await writeLimit();
-  if (!limit || checkout.within) return;
-  await standAlone({ git, repoRoot, checkout });
-  const { commonDir, hooksPath, path: folder, scratchRoot } = checkout;
-  const persons = await Promise.all([repoRoot, commonDir, hooksPath].map((path) => realpath(path).catch(() => path)));
-  const [helpers, writable] = await Promise.all([
-    unlimitedHelpers(git.env),
-    sharedFolders(git.env["HOME"] ?? homedir()),
-  ]);
+  if (!limit || checkout.limit) return;
+  const { commonDir, hooksPath, isUnasked, objectsPath, path: folder, scratchRoot } = checkout;
+  const [helpers, home] = await Promise.all([unlimitedHelpers(git.env), homeOf(git)]);
+  const dataDir = dirname(scratchRoot);
+  if (isUnasked) {
+    await standAlone({ git: guardedWriter(git, repoRoot), repoRoot, checkout }, checkout.settings.text);
+    const places = { folder, repoRoot, commonDir, objectsPath, hooksPath, dataDir };
+    checkout.limit = await HookReach.open({ ...places, git, hidden: helpers, limit, settings: checkout.settings });
+    return;
+  }
+
+  const settings = await includedSettings({ git, repoRoot, checkout });
+  await standAlone({ git, repoRoot, checkout }, settings);
+  const elsewhere = [repoRoot, commonDir, hooksPath, ...checkout.shown];
+  const readOnly = await Promise.all(elsewhere.map((path) => realpath(path).catch(() => path)));
   const allowance = {
     folder,
     // A repository may be the person's whole home folder, where nothing else can be written anyway.
-    git: { written: [], readOnly: persons.filter((path) => lookAt(path) && !contains(path, folder)), forbidden: [] },
-    writable,
-    hidden: [...helpers, dirname(scratchRoot)],
+    git: { written: [], readOnly: readOnly.filter((path) => lookAt(path) && !contains(path, folder)), forbidden: [] },
+    writable: await sharedFolders(home),
+    hidden: [...helpers, dataDir],
   };
-  checkout.within = limitedCommand(limit, allowance, []);
+  checkout.limit = { within: limitedCommand(limit, allowance, []), env: {} };
 }
 
-/**
- * Makes the checkout a repository of its own, so that hooks can stage files and put changes aside as they are used to. It
- * only reads the person's.
- */
-async function standAlone({ git, repoRoot, checkout }: HookedCheckout): Promise<void> {
-  const { commonDir } = checkout;
-  const gitDir = join(checkout.path, ".git");
-  const settings = join(commonDir, "config");
+/** The repository's own settings, as a file that takes them in. */
+async function includedSettings({ git, repoRoot, checkout }: HookedCheckout): Promise<string> {
+  const settings = join(checkout.commonDir, "config");
   // Git looks for these in the first file alone.
   const format = [
     "config",
@@ -104,11 +119,20 @@ async function standAlone({ git, repoRoot, checkout }: HookedCheckout): Promise<
     const [, section, name, value] = /^([^.]+)\.([^\n]+)\n?(.*)$/s.exec(record)!;
     return `[${section}]\n\t${name} = ${JSON.stringify(value)}\n`;
   });
+  return `${lines.join("")}[include]\n\tpath = ${JSON.stringify(settings)}\n`;
+}
+
+/**
+ * Makes the checkout a repository of its own, so that hooks can stage files and put changes aside as they are used to. It
+ * only reads the person's.
+ */
+async function standAlone({ git, repoRoot, checkout }: HookedCheckout, settings: string): Promise<void> {
+  const { commonDir } = checkout;
+  const gitDir = join(checkout.path, ".git");
   const refs = ["for-each-ref", "--format=%(objectname) %(refname)"];
   const branches = gitOk(await git({ argv: refs, cwd: repoRoot, whole: true }), PREPARING);
   for (const folder of ["info", "objects/info", "refs"]) await mkdir(join(gitDir, folder), { recursive: true });
-  lines.push(`[include]\n\tpath = ${JSON.stringify(settings)}\n[core]\n\tbare = false\n`);
-  await writeFile(join(gitDir, "config"), lines.join(""));
+  await writeFile(join(gitDir, "config"), `${settings}[core]\n\tbare = false\n`);
   await writeFile(join(gitDir, "packed-refs"), branches);
   await writeFile(join(gitDir, "objects/info/alternates"), `${checkout.objectsPath}\n`);
   for (const name of COPIED)
@@ -124,11 +148,20 @@ type TakenCommit = HookedCheckout & {
 
 /** Takes the checkout's newest commit over into the person's repository, and answers its id as Git does. */
 export async function takeCommit({ git, repoRoot, checkout, known, identity }: TakenCommit): Promise<GitResult> {
-  const head = await git(checkout.call(["rev-parse", "HEAD"]));
-  if (!checkout.within) return head;
-  const sha = gitOk(head, TAKING_OVER).trim();
+  const sha = gitOk(await git(checkout.call(["rev-parse", "HEAD"])), TAKING_OVER).trim();
   if (!/^[0-9a-f]{40,64}$/.test(sha)) throw new Error("The hooks left no commit.");
+  if (checkout.limit) await takeObjects({ git, repoRoot, checkout, known, sha });
+  return sign({ git: guardedWriter(git, repoRoot), repoRoot, sha, identity });
+}
 
+/** The checkout keeps the objects of its commits to itself when it stands alone. */
+async function takeObjects({
+  git,
+  repoRoot,
+  checkout,
+  known,
+  sha,
+}: Omit<TakenCommit, "identity"> & { sha: string }): Promise<void> {
   const input = `${[sha, ...known.map((id) => `^${id}`)].join("\n")}\n`;
   const pack = `${checkout.path}.pack`;
   // It is taken apart at once, so that no time goes into making it small.
@@ -147,10 +180,12 @@ export async function takeCommit({ git, repoRoot, checkout, known, identity }: T
   const isWhole = ["rev-list", "--objects", "--quiet", sha, "--not", ...known];
   gitOk(await git({ argv: isWhole, cwd: repoRoot }), TAKING_OVER);
   await bringLargeFiles(join(checkout.path, ".git"), checkout.commonDir);
-  return sign({ git, repoRoot, sha, identity });
 }
 
-/** Signs where the person wants that. The keys and their keepers lie beyond the limit. */
+/**
+ * Signs where the person wants that: in their own folder, on which the key may depend. The keys and their keepers lie beyond
+ * the limit, so no program signs that the repository names.
+ */
 async function sign({
   git,
   repoRoot,

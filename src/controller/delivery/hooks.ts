@@ -1,10 +1,12 @@
 import type { Identity } from "#lib/auth/commit-identity.ts";
 import { commitIdentityEnv } from "#lib/auth/commit-identity.ts";
 import { cutText } from "#shared/cut-text.ts";
+import { records } from "../workspace/git/git-files.ts";
 import type { GitResult } from "../workspace/git/git-runner.ts";
 import { gitOk, saysNoRoom } from "../workspace/git/git-runner.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { takeCommit } from "./hook-limit.ts";
+import { HookReach } from "./hook-reach.ts";
 import type { ScratchCheckout } from "./scratch-checkout.ts";
 
 export type HookFailure = {
@@ -17,7 +19,9 @@ export type HookFailure = {
 export type HookedCommit =
   | { status: "committed"; sha: string }
   | { status: "nothing" }
-  | ({ status: "hook-failed"; output: string } & HookFailure);
+  | ({ status: "hook-failed"; output: string } & HookFailure)
+  /** The hooks need more than they get while nobody has looked at the work. */
+  | { status: "closed"; message: string };
 
 type Commit = {
   git: GitWriter;
@@ -62,15 +66,37 @@ const NOT_STARTED = [
   "(?:error|fatal): cannot (?:spawn|run|exec) .*(?:pre|post|prepare|commit)-[a-z-]+.*",
 ].map((line) => new RegExp(String.raw`^${line}\s*$`, "im"));
 
+/** What the programs that started a missing one add to that. */
+const ABOUT_MISSING =
+  /^\s*(?:$|husky - |npm (?:ERR!|error|notice|warn)|\S*ELIFECYCLE|error Command failed with exit code 127|info Visit |Not committing merge; )/i;
+
 /** What a system says when a hook needs more than the limit lets it have. */
 const PATH = String.raw`((?:/|~/|\.\./)[^'"\`:\n]+)`;
-const KEPT_FROM_WRITING = /read-only file system|\bEROFS\b|cannot connect to the docker daemon/i;
+const KEPT_FROM = /read-only file system|\bEROFS\b|cannot connect to the docker daemon|sandbox_apply/i;
 const NOT_PERMITTED = new RegExp(
   String.raw`${PATH}['"\`]?: operation not permitted|operation not permitted(?:, \w+|:) ['"]${PATH}`,
   "gi",
 );
 export const LIMIT_IN_THE_WAY =
   "Tarnwick runs your hooks over an agent’s work so that they write only in the files that are committed, in temporary folders and in the caches of tools, and do not reach Docker. This hook needs more. Change the hook, then try again. It said:";
+
+/** The program that a line says is missing. */
+const MISSING_PROGRAM = new RegExp(
+  [
+    String.raw`command not found: (\S+)`,
+    String.raw`([^\s:\`]+)\`?:? (?:command )?not found`,
+    String.raw`env: ['‘]?([^\s'’]+)['’]?: no such file`,
+    String.raw`cannot (?:spawn|run|exec) (\S+?):`,
+    String.raw`(\S+): bad interpreter`,
+  ].join("|"),
+  "gi",
+);
+
+/** The same where nothing is reached but this machine's own address. */
+const NOT_REACHED =
+  /could not resolve host|no such host|name resolution|ENETUNREACH|ENOTCACHED|ERR_PNPM_NO_OFFLINE|in offline mode/i;
+const CLOSED =
+  "Your hook ran over an agent’s work that nobody has looked at yet, so it got no network, and of your home folder only its tools. It needs more. Look at the changes, then press “Commit again”. It said:";
 
 /** Commits what is staged, under the rule of the person's own hooks. */
 export async function commitWithHooks(options: Commit): Promise<HookedCommit> {
@@ -80,6 +106,8 @@ export async function commitWithHooks(options: Commit): Promise<HookedCommit> {
     git(checkout.call(["commit", "--quiet", ...options, "-m", message], { hooks: true, env }));
 
   let result = await commit();
+  if (result.exitCode === 1 && (await stageFormatted(git, checkout))) result = await commit();
+  if (isTooClosed(result, checkout)) return { status: "closed", message: `${CLOSED}\n\n${shown(result)}` };
   const hasStarted = !couldNotStart(result);
   if (!hasStarted) result = await commit("--no-verify");
   if (result.exitCode === 0) {
@@ -121,17 +149,56 @@ export function classifyHookFailure(output: string, likely = "pre-commit"): Hook
   return { blockedBy: `${hook} hook`, fixable: !isAboutMessage && !OUTSIDE_THE_FILES.test(output) };
 }
 
+/**
+ * Stages what a hook changed in the files of the commit that it refused: some format them, and agree when they see them once
+ * more. Answers whether there was anything.
+ */
+async function stageFormatted(git: GitWriter, checkout: ScratchCheckout): Promise<boolean> {
+  const list = async (...options: string[]) => {
+    const names = await git(
+      checkout.call(["diff", "--name-only", "-z", "--diff-filter=d", ...options], { whole: true }),
+    );
+    return new Set(records(gitOk(names, "Reading what the hooks changed")));
+  };
+  const [changed, staged] = [await list(), await list("--cached")];
+  const formatted = [...changed].filter((path) => staged.has(path));
+  if (formatted.length === 0) return false;
+  const stage = checkout.call(["update-index", "-z", "--stdin"], { input: formatted.join("\0") });
+  gitOk(await git(stage), "Staging what the hooks changed");
+  return true;
+}
+
 /** Whether a program that a hook needs is missing here or can't run, so that nothing was checked. */
 export function couldNotStart(result: GitResult): boolean {
-  return result.exitCode !== 0 && NOT_STARTED.some((line) => line.test(outputOf(result)));
+  if (result.exitCode === 0) return false;
+  // A hook that goes on after that has checked something.
+  const last = outputOf(result)
+    .split("\n")
+    .findLast((line) => !ABOUT_MISSING.test(line));
+  return last !== undefined && NOT_STARTED.some((line) => line.test(last));
 }
 
 /** Whether the limit made a hook fail, which no change to the files can help. */
-export function isLimitInTheWay(result: GitResult, { path: folder, within }: ScratchCheckout): boolean {
-  if (!within) return false;
+export function isLimitInTheWay(result: GitResult, { path: folder, limit }: ScratchCheckout): boolean {
+  if (!limit) return false;
   const output = outputOf(result);
   const refused = Array.from(output.matchAll(NOT_PERMITTED), ([, before, after]) => before ?? after!);
-  return KEPT_FROM_WRITING.test(output) || refused.some((path) => !path.startsWith(folder));
+  return KEPT_FROM.test(output) || refused.some((path) => !path.startsWith(folder));
+}
+
+/** Whether a hook failed for want of what it does not get while nobody has looked at the work. */
+function isTooClosed(result: GitResult, checkout: ScratchCheckout): boolean {
+  const { limit } = checkout;
+  if (!(limit instanceof HookReach) || result.exitCode === 0) return false;
+  const output = outputOf(result);
+  if (isLimitInTheWay(result, checkout) || NOT_REACHED.test(output) || OUTSIDE_THE_FILES.test(output)) return true;
+  // What is closed looks as if it were missing.
+  const programs = Array.from(output.matchAll(MISSING_PROGRAM), ([, ...names]) => names.find(Boolean)!);
+  return (
+    programs.some((name) => limit.hasProgram(name)) ||
+    limit.namesClosed(output) ||
+    (/\bnot found\b/i.test(output) && limit.hooksNameClosed)
+  );
 }
 
 function shown(result: GitResult): string {

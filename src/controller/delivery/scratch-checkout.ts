@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, readdir, realpath, rm, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readdir, realpath, rm, writeFile } from "node:fs/promises";
 import { devNull } from "node:os";
 import { join } from "node:path";
 import { lookAt } from "../base/paths.ts";
@@ -7,8 +7,11 @@ import type { GitCall } from "../workspace/git/git-runner.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
 import { guardedEnvironment } from "../workspace/git/guarded-repository.ts";
 import type { GitWriter } from "./git-writer.ts";
-import { guardedWriter } from "./guarded-writer.ts";
+import type { CheckoutLimit } from "./hook-limit.ts";
 import { limitPrograms } from "./hook-limit.ts";
+import { HookReach } from "./hook-reach.ts";
+import type { HookSettings } from "./hook-settings.ts";
+import { readHookSettings } from "./hook-settings.ts";
 import { UNFINISHED } from "./unfinished.ts";
 
 const SETTINGS = {
@@ -23,6 +26,8 @@ const SETTINGS = {
   // As many as there are processors.
   "checkout.workers": "0",
 };
+
+type FoundRepository = Pick<ScratchCheckout, "commonDir" | "hooksPath" | "settings">;
 
 export type ScratchCheckoutOptions = {
   git: GitWriter;
@@ -59,35 +64,47 @@ export class ScratchCheckout implements AsyncDisposable {
   readonly hooksPath: string;
   /** Its files are there, not only the index. */
   isFilled = false;
-  /** The command that limits what git can do here, once hooks may have changed what it works with. */
-  within: readonly string[] | undefined;
+  /** The person did not ask for what is made here. */
+  readonly isUnasked: boolean;
+  /** What git can do here, once hooks may have changed what it works with. */
+  limit: CheckoutLimit | null = null;
+  /** Folders elsewhere that the hooks read. */
+  readonly shown: string[] = [];
+  readonly settings: HookSettings;
   /** Git sees other settings than the repository's. */
   #isGuarded = false;
 
-  private constructor(scratchRoot: string, commonDir: string, hooksPath: string) {
+  private constructor({ scratchRoot, unasked = false }: ScratchCheckoutOptions, found: FoundRepository) {
     this.path = join(scratchRoot, `checkout-${randomUUID()}`);
     this.scratchRoot = scratchRoot;
-    this.commonDir = commonDir;
-    this.objectsPath = join(commonDir, "objects");
-    this.hooksPath = hooksPath;
+    this.commonDir = found.commonDir;
+    this.objectsPath = join(found.commonDir, "objects");
+    this.hooksPath = found.hooksPath;
+    this.settings = found.settings;
+    this.isUnasked = unasked;
   }
 
   /** At first only Git's index has the commit's files. */
   static async open(options: ScratchCheckoutOptions): Promise<ScratchCheckout> {
-    const { git, repoRoot, scratchRoot, commit, what, unasked } = options;
+    const { git, repoRoot, commit, what, unasked } = options;
     // The person's own hooks: those that the commit holds may be an agent's.
     const places = ["rev-parse", "--path-format=absolute", "--git-common-dir", "--git-path", "hooks"];
-    const [commonDir, hooksPath] = gitOk(await git({ argv: places, cwd: repoRoot }), what).split("\n");
-    const checkout = new ScratchCheckout(scratchRoot, commonDir!, hooksPath!);
+    const [commonDir, hooksPath] = gitOk(await git({ argv: places, cwd: repoRoot }), what).split("\n") as [
+      string,
+      string,
+    ];
+    const settings = await readHookSettings({ git, repoRoot, commonDir });
+    const checkout = new ScratchCheckout(options, { commonDir, hooksPath, settings });
     try {
       const gitDir = join(checkout.path, ".git");
       // Some repositories keep their refs in there.
       await mkdir(join(gitDir, "reftable"), { recursive: true, mode: 0o700 });
       await writeFile(join(gitDir, "commondir"), `${commonDir}\n`);
       await writeFile(join(gitDir, "HEAD"), "ref: refs/heads/.invalid\n");
+      await writeFile(checkout.#ignoreRules, settings.ignoreRules);
       if (unasked) {
-        await limitPrograms({ git: guardedWriter(git, repoRoot), repoRoot, checkout });
-        if (!checkout.within) await checkout.#withoutPrograms(repoRoot);
+        await limitPrograms({ git, repoRoot, checkout });
+        if (!checkout.limit) await checkout.#withoutPrograms(repoRoot);
       }
       gitOk(await git(checkout.call(["update-ref", "--no-deref", "HEAD", commit])), what);
       gitOk(await git(checkout.call(["read-tree", "HEAD"])), what);
@@ -106,17 +123,36 @@ export class ScratchCheckout implements AsyncDisposable {
   }
 
   /** What runs a git command here. */
-  call(argv: readonly string[], { hooks = false, ...call }: ScratchCall = {}): GitCall {
+  call(argv: readonly string[], { env, hooks = false, ...call }: ScratchCall = {}): GitCall {
     const settings = {
       ...SETTINGS,
       "core.hooksPath": hooks ? this.hooksPath : devNull,
+      // The person's own may depend on the folder.
+      "core.excludesFile": this.#ignoreRules,
       // Whoever takes the commit over signs it.
-      ...(this.within && { "commit.gpgSign": "false" }),
+      "commit.gpgSign": "false",
       // Git LFS would keep large contents beside the settings.
       ...(this.#isGuarded && { "lfs.storage": join(this.commonDir, "lfs") }),
     };
     const options = Object.entries(settings).flatMap(([name, value]) => ["-c", `${name}=${value}`]);
-    return { ...call, argv: [...options, ...argv], cwd: this.path, within: this.within };
+    const { env: limitEnv, within } = this.limit ?? {};
+    return { ...call, argv: [...options, ...argv], cwd: this.path, within, env: { ...limitEnv, ...env } };
+  }
+
+  get #ignoreRules(): string {
+    return join(this.path, ".git/ignore-rules");
+  }
+
+  /** Keeps files that lie here only for the hooks out of commits. */
+  async ignore(paths: readonly string[]): Promise<void> {
+    const rules = paths.map((path) => `/${path.replace(/[\\*?[\] ]/g, String.raw`\$&`)}\n`);
+    await appendFile(this.#ignoreRules, `\n${rules.join("")}`);
+  }
+
+  /** Lets the hooks read folders elsewhere. */
+  async show(paths: readonly string[]): Promise<void> {
+    this.shown.push(...paths);
+    if (this.limit instanceof HookReach) await this.limit.show(paths);
   }
 
   /** Git passes over those that cannot be run. */
@@ -133,6 +169,7 @@ export class ScratchCheckout implements AsyncDisposable {
 
   async [Symbol.asyncDispose](): Promise<void> {
     await remove(this.path);
+    if (this.limit instanceof HookReach) await remove(this.limit.temporary);
   }
 }
 

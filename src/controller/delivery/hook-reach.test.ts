@@ -1,0 +1,76 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { networkInterfaces } from "node:os";
+import { expect, onTestFinished, test } from "vitest";
+import { writeLimit } from "#lib/agent-engines/engine/place-limit.ts";
+import { copiedRepository } from "#test/copied-repository.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { putFile } from "#test/thread-copy.ts";
+import { createGitWriter } from "./git-writer.ts";
+
+const limited = test.skipIf(!(await writeLimit()));
+const program = (text: string) => ({ text: `#!/bin/sh\n${text}\n`, mode: 0o755 });
+
+/** A repository in a home folder, whose hook runs a script that an agent can change. */
+async function repositoryAtHome() {
+  const home = await temporaryFolder();
+  const repository = await copiedRepository({ "check.sh": program("") }, home);
+  await putFile(repository.root, ".git/hooks/pre-commit", program("./check.sh"));
+  const env = { ...process.env, HOME: home, PATH: `${home}/tools/bin:${process.env["PATH"]}` };
+  const commit = async (script: string) => {
+    await putFile(repository.copyRoot, "check.sh", program(script));
+    return repository.commit({ git: createGitWriter({ env }), unasked: true });
+  };
+  return { ...repository, home, commit };
+}
+
+limited("before anybody looked at an agent's work, hooks reach nothing of the person's but their tools", async () => {
+  const { commit, git, home, root } = await repositoryAtHome();
+  const server = createServer((_, response) => void response.end("outside")).listen(0);
+  onTestFinished(() => void server.close());
+  const address = Object.values(networkInterfaces()).flatMap((all) => all!.filter(({ internal }) => !internal))[0];
+  const outside = `http://${address?.family === "IPv6" ? `[${address.address}]` : address?.address}:${(server.address() as AddressInfo).port}`;
+  const login = "https://ada:secret@example.com/shop.git";
+  git("remote", "add", "origin", login);
+  await putFile(
+    home,
+    ".gitconfig",
+    `[github]\n token = secret\n[url "${login}"]\n insteadOf = shop:\n[ada]\n likes = hats\n`,
+  );
+  for (const path of [".ssh/id", ".config/gh/hosts.yml", "other/project", "person/notes", ".env"])
+    await putFile(home, path, "secret\n");
+  await putFile(home, "tools/bin/tool", program("echo tool"));
+  await putFile(home, ".nvm/version", "node\n");
+  const serve =
+    'require("http").createServer((_, answer) => answer.end("local")).listen(0, async function () { console.log(await (await fetch("http://localhost:" + this.address().port)).text()); this.close(); })';
+  const tries = [
+    `cat ${home}/.ssh/id ${home}/.config/gh/hosts.yml ${home}/other/project ${home}/person/notes ${home}/.env`,
+    `cat ${root}/.git/config ${home}/.gitconfig; git config --list; git -C ${root} config --list`,
+    `node -e 'fetch("${outside}").then(async (answer) => console.log(await answer.text()))'`,
+    `echo secret >${home}/.npm/evil`,
+    `tool; cat ${home}/.nvm/version; git config ada.likes`,
+    `node -e '${serve}'`,
+  ];
+  const result = await commit(`{ ${tries.join("\n")}\n} >seen 2>/dev/null; git add seen`);
+  expect(result).toMatchObject({ status: "committed" });
+  const seen = git("show", "thread:seen");
+  expect(seen).not.toMatch(/secret|outside/);
+  expect(seen).toMatch(/tool\nnode\nhats\nlocal$/);
+});
+
+limited.each([
+  ["a closed file", (home: string) => `cat ${home}/data.json`],
+  ["a host", () => "node -e 'fetch(\"https://example.com\").catch((error) => { throw error.cause })'"],
+  ["to write elsewhere", (home: string) => `set -e; echo x >${home}/log`],
+  // It looks as if it were missing, and a hook that lacks a program is passed over.
+  ["a closed program", (home: string) => `${home}/apps/lint`],
+  ["a program that starts a closed one", () => "lint-hats"],
+])("a hook that needs %s makes no commit, and waits for the person", async (_, script) => {
+  const { commit, git, home } = await repositoryAtHome();
+  await putFile(home, "data.json", "{}");
+  await putFile(home, "apps/lint", program(""));
+  await putFile(home, "tools/bin/lint-hats", { text: `#!${home}/apps/lint\n`, mode: 0o755 });
+  const message = expect.stringMatching(/^Your hook ran over .* press “Commit again”\. It said:\n\n./);
+  expect(await commit(script(home))).toEqual({ status: "refused", reason: "unlimited-hooks", message });
+  expect(git("branch", "--list", "thread")).toBe("");
+});

@@ -7,6 +7,7 @@ import App from "./product/app.vue";
 import { isFirstRun } from "./product/first-run.ts";
 import { installLocalHost } from "./product/install.ts";
 import { createAppRouter } from "./product/router.ts";
+import { unsentWords } from "./product/shell/services/unsent-words/unsent-words.ts";
 
 declare global {
   interface Window {
@@ -26,4 +27,5 @@ installLocalHost(app, {
     root: document.documentElement,
   },
 });
-app.mount("#app");
+window.addEventListener("storage", (event) => unsentWords.changed(event));
+void unsentWords.recover().then(() => app.mount("#app"));

@@ -46,5 +46,5 @@ const KEPT_DRAFTS = `(async () => {
   const reading = opening.result.transaction("drafts").objectStore("drafts").getAll();
   await new Promise((resolve) => reading.addEventListener("success", resolve));
   opening.result.close();
-  return reading.result.map(({ text }) => text);
+  return reading.result.map(({ words }) => JSON.parse(words).text);
 })()`;

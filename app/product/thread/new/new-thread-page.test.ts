@@ -183,12 +183,13 @@ describeWith("Chromium", "the new-thread page", () => {
       await begin();
       await prompt().fill("Add the fees");
       const kept = (given: KeptDraft[] = []) => page.evaluate(keptDrafts, given);
-      await expect.poll(async () => (await kept())[0]?.[1].text).toBe("Add the fees");
+      await expect.poll(async () => (await kept())[0]?.[1].words).toContain("Add the fees");
       const [written] = await kept();
       await prompt().press("Enter");
-      await expect.poll(async () => (await kept())[0]?.[1].text).toBe("");
+      await expect.poll(async () => (await kept())[0]?.[1].words).toBeNull();
       // The window may go before that. What a crash took comes back, and tells when all have been looked through.
-      const lost = { ...written![1], text: "Lost", notedAt: Number.MAX_SAFE_INTEGER };
+      const words = written![1].words!.replace("Add the fees", "Lost");
+      const lost = { ...written![1], words, notedAt: Number.MAX_SAFE_INTEGER };
       await kept([written!, ["tarn-local:prompt-draft:me:thread:lost", lost]]);
       await page.reload();
       await button("Prompt drafts").waitFor();
@@ -293,7 +294,7 @@ describeWith("Chromium", "the new-thread page", () => {
   });
 });
 
-type KeptDraft = [key: string, draft: { text: string; notedAt: number }];
+type KeptDraft = [key: string, draft: { words: string | null; notedAt: number }];
 
 /** The drafts that are kept for after a crash, with those that are given. */
 async function keptDrafts(given: KeptDraft[]): Promise<KeptDraft[]> {

@@ -1,6 +1,6 @@
 import { defineStore } from "pinia";
 import { markRaw, type Ref, shallowRef } from "vue";
-import type { DraftRecord } from "../../conversation/composer/drafts/draft-journal.ts";
+import type { DraftRecord } from "../../conversation/composer/drafts/draft-records.ts";
 import { createPromptBox, type PromptBox } from "../../conversation/composer/prompt-box.ts";
 import { useShellLayout } from "../../shell/base/shell-layout.ts";
 import type { ComposerPrompt } from "../../shell/services/conversation/run-intent.ts";

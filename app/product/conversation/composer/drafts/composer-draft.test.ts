@@ -6,9 +6,8 @@ import { createPromptInputContext } from "../input/prompt-input-context.ts";
 import { createRecallNavigator } from "../recall/recall-navigator.ts";
 import { useComposerDraft } from "./composer-draft.ts";
 
-vi.mock("./draft-journal.ts", async (actual) => ({
-  ...(await actual<typeof import("./draft-journal.ts")>()),
-  draftJournal: { note() {}, replay: async () => {} },
+vi.mock("../../../shell/services/unsent-words/words-journal.ts", () => ({
+  createWordsJournal: () => ({ note() {}, replay: async () => {} }),
 }));
 vi.mock("#kit/toast.ts", () => ({ toast: { success: vi.fn(), error: vi.fn() } }));
 
@@ -16,6 +15,7 @@ let stored: Map<string, string>;
 const SCOPE = "tarn-local:draft-scope";
 beforeEach(() => {
   stored = new Map();
+  vi.stubGlobal("sessionStorage", { getItem: () => null, setItem() {}, removeItem() {} });
   vi.stubGlobal("localStorage", {
     getItem: (key: string) => stored.get(key) ?? null,
     setItem: (key: string, value: string) => void stored.set(key, value),
@@ -129,6 +129,8 @@ test("a full or broken storage keeps nobody from writing", () => {
   const composer = open("a");
   composer.setTextInput("Text");
   expect(composer.textInput.value).toBe("Text");
+  expect(open("a").textInput.value).toBe("Text");
+  composer.setTextInput("");
 });
 
 test("files stay out of a draft, and leave no trace in its text", () => {

@@ -1,10 +1,9 @@
-import { computed, nextTick, type Ref, shallowReadonly, shallowRef, watch } from "vue";
+import { computed, nextTick, onScopeDispose, type Ref, shallowReadonly, shallowRef, watch } from "vue";
 import { toast } from "#kit/toast.ts";
 import { addresses } from "../autocomplete/mention-token.ts";
 import { withoutMarkers } from "../input/prompt-files.ts";
 import type { PromptInputContext } from "../input/prompt-input-context.ts";
-import type { DraftRecord } from "./draft-journal.ts";
-import { draftRecords, SAVED } from "./draft-records.ts";
+import { type DraftRecord, draftRecords, SAVED } from "./draft-records.ts";
 import { useDraftScope } from "./draft-scope.ts";
 import { type ListedDraft, usePromptDrafts } from "./prompt-drafts.ts";
 
@@ -65,6 +64,9 @@ export function useComposerDraft(
     editedAt: Date.now(),
     ...(mention.value && addresses(text, mention.value.handle) && { mention: mention.value }),
   });
+  /** Where this is kept: the slot may have the text of another window. */
+  const ownSlot = () => (scopeKey.value === null ? slotKey : draftRecords.ownSlot(scopeKey.value, slotKey));
+  const isOwn = (listed: ListedDraft) => listed.slotKey === ownSlot();
   let isRestoring = false;
   let isTyped = false;
   function keep(): void {
@@ -97,30 +99,21 @@ export function useComposerDraft(
   function ask(asked: DraftRecord["mention"]): void {
     if (asked && addresses(textInput.value, asked.handle)) mention.value = asked;
   }
-  async function restore(scope: string | null, before?: string | null): Promise<void> {
+  function restore(scope: string | null, before?: string | null): void {
     if (scope === null) return;
-    const recovered = draftRecords.recovered();
-    const earlier = draftRecords.read(scope, slotKey);
+    const earlier = draftRecords.take(scope, slotKey);
     const isFirst = Boolean(before) || !settled.has(composer);
     settled.set(composer, missingFiles);
     if (textInput.value.trim() !== "") {
       // The person was faster, or came with a prompt.
       const isOther = earlier && earlier.text !== withoutMarkers(textInput.value);
       const isDone = earlier?.sent && hasArrived(earlier.sent);
-      if (isFirst && isOther && !isDone && putAside(scope, earlier)) draftRecords.remove(scope, slotKey);
+      if (isFirst && isOther && !isDone && draftRecords.putAside(scope, earlier)) draftRecords.remove(scope, ownSlot());
       if (isOther || !earlier?.sent) return keep();
       sentBefore.value = earlier;
       return;
     }
     show(earlier);
-    await recovered;
-    const latest = draftRecords.read(scope, slotKey);
-    const isUntouched = textInput.value === (restored.value?.text ?? "");
-    if (isUntouched && scopeKey.value === scope && latest?.text !== restored.value?.text) show(latest);
-  }
-  /** Where it can be taken up again from any composer; false when it could not be kept. */
-  function putAside(scope: string, { sent: _, ...draft }: DraftRecord, place?: string | null): boolean {
-    return draftRecords.write(scope, place ?? SAVED + crypto.randomUUID(), draft);
   }
   function tellNotSaved(): void {
     toast.error("Could not save draft", {
@@ -128,6 +121,10 @@ export function useComposerDraft(
     });
   }
   watch(scopeKey, restore, { immediate: true });
+  const sentElsewhere = ({ text }: DraftRecord) => {
+    if (!isLoading.value && text === withoutMarkers(textInput.value)) discard();
+  };
+  onScopeDispose(draftRecords.onArrived(() => scopeKey.value, slotKey, sentElsewhere));
   // Sent once more, it would be done twice.
   watch(
     () => sentBefore.value?.sent && textInput.value === sentBefore.value.text && hasArrived(sentBefore.value.sent),
@@ -166,16 +163,15 @@ export function useComposerDraft(
         sentFrom = null;
       }
       list.refresh();
-      if (draftRecords.read(scopeKey.value, slotKey)?.sent?.prompt === prompt) {
-        draftRecords.remove(scopeKey.value, slotKey);
-      }
+      if (draftRecords.read(scopeKey.value, ownSlot())?.sent?.prompt === prompt)
+        draftRecords.arrive(scopeKey.value, slotKey);
     },
 
     /** Puts the text aside, for any composer to take up again. */
     save(): void {
       const text = textInput.value;
       if (scopeKey.value === null || isLoading.value || text.trim() === "") return;
-      if (!putAside(scopeKey.value, record(text), takenFrom)) return tellNotSaved();
+      if (!draftRecords.putAside(scopeKey.value, record(text), takenFrom ?? undefined)) return tellNotSaved();
       const hasFiles = files.value.length > 0;
       discard();
       toast.success("Draft saved", {
@@ -186,28 +182,31 @@ export function useComposerDraft(
       });
     },
 
-    /** What was begun elsewhere or put aside. */
+    /** All that was begun and not sent. */
     drafts: list.drafts,
+    /** What was begun elsewhere or put aside. */
+    others: computed(() => list.drafts.value.filter((listed) => !isOwn(listed))),
     refreshDrafts: list.refresh,
     /** Writes a listed draft into this composer. What stood there takes its place in the list. */
     select({ slotKey: from, text, mention: asked }: ListedDraft): void {
       const current = record(textInput.value);
       list.refresh();
-      const isListed = list.drafts.value.some((listed) => listed.slotKey !== slotKey && listed.text === current.text);
+      const isListed = list.drafts.value.some((listed) => !isOwn(listed) && listed.text === current.text);
       let isReplaced = false;
       if (scopeKey.value !== null && current.text.trim() !== "" && !isListed) {
-        if (!putAside(scopeKey.value, current, takenFrom)) return tellNotSaved();
+        if (!draftRecords.putAside(scopeKey.value, current, takenFrom ?? undefined)) return tellNotSaved();
         isReplaced = from === takenFrom;
         list.refresh();
       }
       takenFrom = from.startsWith(SAVED) && !isReplaced ? from : null;
+      if (takenFrom && scopeKey.value !== null) draftRecords.take(scopeKey.value, takenFrom);
       composer.setTextInput(text);
       restored.value = { ...record(text), attachmentCount: 0 };
       if (canAsk()) void nextTick().then(() => ask(asked));
     },
     remove({ slotKey: from, text }: ListedDraft): void {
       if (scopeKey.value === null) return;
-      if (from === slotKey && textInput.value === text) discard();
+      if (from === ownSlot() && textInput.value === text) discard();
       draftRecords.remove(scopeKey.value, from);
     },
   };

@@ -1,7 +1,6 @@
 import { useEventListener } from "@vueuse/core";
 import { computed, type Ref, ref, watch } from "vue";
-import type { DraftRecord } from "./draft-journal.ts";
-import { draftRecords } from "./draft-records.ts";
+import { type DraftRecord, draftRecords } from "./draft-records.ts";
 
 export type ListedDraft = DraftRecord & { slotKey: string };
 

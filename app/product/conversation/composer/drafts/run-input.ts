@@ -21,11 +21,9 @@ export function useRunInput<Value>(input: Ref<Value>, { place, schema }: RunInpu
   const slot = () => `${place().runId}:${place().about}`;
   const untouched = JSON.stringify(input.value);
   let known = untouched;
-  let isTyped = false;
 
   function restore(): void {
-    isTyped = false;
-    const { data } = schema.safeParse(JSON.parse(draftRecords.read(SCOPE, slot())?.text ?? untouched));
+    const { data } = schema.safeParse(JSON.parse(draftRecords.take(SCOPE, slot())?.text ?? untouched));
     const value: Value = data ?? JSON.parse(untouched);
     known = JSON.stringify(value);
     input.value = value;
@@ -33,18 +31,16 @@ export function useRunInput<Value>(input: Ref<Value>, { place, schema }: RunInpu
   function keep(): void {
     const text = JSON.stringify(input.value);
     if (text === known) return;
-    isTyped = true;
     known = text;
     const isEmpty = text === untouched;
     draftRecords.write(SCOPE, slot(), { text: isEmpty ? "" : text, attachmentCount: 0, editedAt: Date.now() });
   }
   watch(slot, restore, { immediate: true, flush: "sync" });
   watch(input, keep, { deep: true, flush: "sync" });
-  void draftRecords.recovered().then(() => isTyped || restore());
 
   return {
     /** It has arrived; by then something else may be asked here. */
-    forget: (about: string) => draftRecords.remove(SCOPE, `${place().runId}:${about}`),
+    forget: (about: string) => draftRecords.arrive(SCOPE, `${place().runId}:${about}`),
   };
 }
 

@@ -37,7 +37,24 @@ export function createPromptDatabase(place: Place) {
       await run(place, "readwrite", (store) => store.put(value, key));
     },
     remove: (key: string): Promise<void> => run(place, "readwrite", (store) => store.delete(key)),
-    keys: (): Promise<IDBValidKey[]> => run(place, "readonly", (store) => store.getAllKeys()),
+    async entries(): Promise<(readonly [string, unknown])[]> {
+      let keys: IDBRequest<IDBValidKey[]>;
+      const values = await run(place, "readonly", (store) => {
+        keys = store.getAllKeys();
+        return store.getAll();
+      });
+      return values.map((value, index) => [String(keys.result[index]), value]);
+    },
+    /** All or nothing. What is undefined goes. */
+    async writeAll(entries: Iterable<readonly [string, unknown]>): Promise<void> {
+      await run(place, "readwrite", (store) => {
+        for (const [key, value] of entries) {
+          if (value === undefined) store.delete(key);
+          else store.put(value, key);
+        }
+        return store.count();
+      });
+    },
   };
 }
 
@@ -58,7 +75,8 @@ async function run<Result>(
     (database) =>
       new Promise<Result>((resolve, reject) => {
         if (isOver) return; // what counts as failed must not be written after all
-        const current = database.transaction(place.store, mode);
+        // Browsers leave it to the system when a disk has it, unless they are asked.
+        const current = database.transaction(place.store, mode, { durability: "strict" });
         const request = ask(current.objectStore(place.store));
         current.oncomplete = () => {
           transaction = null;

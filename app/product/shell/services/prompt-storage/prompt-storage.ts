@@ -42,7 +42,7 @@ type PromptStorageOptions = {
   scopeKey: () => string | null;
   threadId?: (() => string | null) | undefined;
   records?: PromptRecords | undefined;
-  database?: Omit<PromptDatabase, "keys"> | undefined;
+  database?: Pick<PromptDatabase, "read" | "write" | "remove"> | undefined;
 };
 
 export type PromptStorage = ReturnType<typeof usePromptStorage>;

@@ -98,6 +98,33 @@ describeWith("Chromium", "the forum's pages", () => {
     expect(await page.evaluate(() => Object.keys(localStorage).filter((key) => key.includes("forum")))).toEqual([]);
   });
 
+  test("what was sent, or opened and left as it was, does not stand there again on the way back", async () => {
+    const { "forum.reply": answer } = bridge.answers;
+    const answered = Promise.withResolvers<void>();
+    bridge.answers["forum.reply"] = async (request) => {
+      await answered.promise;
+      return answer!(request);
+    };
+    await open(`/forum/${topicId}`);
+    await reply().fill("Sent on the way out");
+    await reply().press("Control+Enter");
+    await open("/todos");
+    await reply().waitFor({ state: "detached" });
+    await open(`/forum/${topicId}`);
+    await expect.poll(written).toBe("Sent on the way out");
+    answered.resolve();
+    await expect.poll(written).toBe("");
+
+    const edited = page.getByRole("textbox", { name: "Text" });
+    await page.getByRole("article").first().hover();
+    await page.getByRole("button", { name: "Edit post" }).first().click();
+    await edited.waitFor();
+    await open("/todos");
+    await open(`/forum/${topicId}`);
+    await reply().waitFor();
+    expect(await edited.count()).toBe(0);
+  });
+
   test("a specialist at work can be stopped", async () => {
     const asked = { kind: "bot", userId: null, askedByBotSlug: null, createdAt: at } as const;
     const working = { ...asked, id: idOf(30), botSlug: "writer", working: true, runId: idOf(31) };

@@ -7,6 +7,7 @@ import type { ForumWorkStatus } from "#shared/forum/work-status.ts";
 import { joinRefreshes } from "../../shell/base/joined-refresh.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import type { ForumProject, ForumService, ForumTopicSummary } from "../../shell/services/forum/forum-service.ts";
+import { unsentWords } from "../../shell/services/unsent-words/unsent-words.ts";
 import { splitForumBody } from "../media/forum-body.ts";
 import { workStatuses, workStatusOf } from "../topic-texts.ts";
 
@@ -153,6 +154,7 @@ export function useTopicCreation({ service, projectId, draft, isUploading }: Top
       if (text.trim() === "") return;
       const title = quickTitle(text);
       await create({ title, topicType: "request", body: text }, () => {
+        unsentWords.arrive(service.draftKey(`new:${project}`), text);
         if (projectId.value === project && draft.value === text) draft.value = "";
       });
     },

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { watch } from "vue";
 import { toast } from "#kit/toast.ts";
+import { UnsentWords } from "../../shell/services/unsent-words/unsent-words.ts";
 import type { FileReadReply } from "./file-state.ts";
 import type { FilesService } from "./files-service.ts";
 import { useOpenFiles } from "./open-files.ts";
@@ -51,8 +52,9 @@ function workspace(disk: Record<string, string>) {
     }),
   } satisfies FilesService;
   const storage = memoryStorage();
+  const journal = { note() {}, replay: async () => {} };
   const open = () => {
-    const unsaved = new UnsavedTexts(storage);
+    const unsaved = new UnsavedTexts(new UnsentWords({ storage, session: memoryStorage(), journal }));
     const files = useOpenFiles({ threadId: "t", service, unsaved, isActive: () => true, onSaved: vi.fn() });
     return { ...files, unsaved, buffers: () => files.files.map(({ path, buffer }) => `${path}: ${buffer}`) };
   };

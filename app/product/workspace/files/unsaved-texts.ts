@@ -2,6 +2,7 @@ import { defineStore } from "pinia";
 import { getCurrentInstance, markRaw } from "vue";
 import { z } from "zod";
 import { STORE_EVENT } from "#ipc/store-event.ts";
+import { placeOf, type UnsentWords, unsentWords } from "../../shell/services/unsent-words/unsent-words.ts";
 
 const PREFIX = "tarn-local:unsaved-file:";
 const WRITE_MS = 500;
@@ -17,13 +18,13 @@ const keyOf = (threadId: string, path: string) => `${PREFIX}${threadId}:${path}`
 
 /** Edits that are in no file yet. They outlive the page of their thread, the window, and a crash. */
 export class UnsavedTexts {
-  readonly #storage: Storage;
-  /** What is still to be written. What the storage does not take lasts as long as the window. */
+  readonly #words: UnsentWords;
+  /** What is still to be written: a text can be long, and changes with each letter. */
   readonly #waiting = new Map<string, UnsavedText | null>();
   #timer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(storage: Storage) {
-    this.#storage = storage;
+  constructor(words: UnsentWords) {
+    this.#words = words;
   }
 
   read(threadId: string, path: string): UnsavedText | null {
@@ -31,7 +32,7 @@ export class UnsavedTexts {
     const waiting = this.#waiting.get(key);
     if (waiting !== undefined) return waiting;
     try {
-      return unsavedText.safeParse(JSON.parse(this.#storage.getItem(key) ?? "null")).data ?? null;
+      return unsavedText.safeParse(JSON.parse(this.#words.take(key) ?? "null")).data ?? null;
     } catch {
       return null;
     }
@@ -39,7 +40,6 @@ export class UnsavedTexts {
 
   /** Null when the text is saved, or given up. */
   write(threadId: string, path: string, unsaved: UnsavedText | null): void {
-    if (!unsaved && !this.read(threadId, path)) return;
     this.#waiting.set(keyOf(threadId, path), unsaved);
     this.#timer ??= setTimeout(this.flush, WRITE_MS);
   }
@@ -48,29 +48,19 @@ export class UnsavedTexts {
   paths(threadId: string): string[] {
     this.flush();
     const start = keyOf(threadId, "");
-    const stored = Array.from({ length: this.#storage.length }, (_, index) => this.#storage.key(index)!);
-    const keys = new Set([...stored, ...this.#waiting.keys()]);
-    return [...keys].flatMap((key) => (key.startsWith(start) ? [key.slice(start.length)] : []));
+    return [...new Set(this.#words.keys(start).map((key) => placeOf(key).slice(start.length)))];
   }
 
   flush = (): void => {
     clearTimeout(this.#timer);
     this.#timer = undefined;
-    for (const [key, unsaved] of this.#waiting) {
-      try {
-        if (unsaved) this.#storage.setItem(key, JSON.stringify(unsaved));
-        else this.#storage.removeItem(key);
-        this.#waiting.delete(key);
-      } catch (error) {
-        // It is tried again with the next change.
-        console.warn("An unsaved text is kept for as long as the window is open", error);
-      }
-    }
+    for (const [key, unsaved] of this.#waiting) this.#words.write(key, unsaved && JSON.stringify(unsaved));
+    this.#waiting.clear();
   };
 }
 
 const useStore = defineStore("unsaved-texts", () => {
-  const texts = new UnsavedTexts(localStorage);
+  const texts = new UnsavedTexts(unsentWords);
   for (const end of ["pagehide", STORE_EVENT]) window.addEventListener(end, texts.flush);
   return { texts: markRaw(texts) };
 });

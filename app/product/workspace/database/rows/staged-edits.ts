@@ -1,4 +1,4 @@
-import { computed, type Ref, shallowRef } from "vue";
+import { computed, onScopeDispose, type Ref, shallowRef } from "vue";
 import { z } from "zod";
 import {
   type DbRow,
@@ -8,6 +8,7 @@ import {
   dbTableId,
   dbTableRefSchema,
 } from "#shared/db-browser/types.ts";
+import { unsentWords } from "../../../shell/services/unsent-words/unsent-words.ts";
 import type { DatabasePlace } from "../service/database-browser.ts";
 import type { EditState } from "./edit-state.ts";
 
@@ -35,8 +36,6 @@ export type StagedTable = EditState & {
   readonly isSent: boolean;
 };
 
-const keyOf = (threadId: string) => `tarn-local:database-edits:${threadId}`;
-
 export const editCount = ({ dirty, replacements, drafts, deletes }: EditState): number =>
   new Set([...dirty.keys(), ...replacements.keys(), ...deletes]).size + drafts.length;
 
@@ -47,11 +46,18 @@ export type StagedEdits = ReturnType<typeof useStagedEdits>;
  * All of it belongs to one connection: there is no other before it is saved or discarded.
  */
 export function useStagedEdits(threadId: string) {
-  const stored = read(threadId);
-  const tables = shallowRef<ReadonlyMap<string, StagedTable>>(
-    new Map(stored?.tables.map((staged) => [dbTableId(staged.table), staged])),
-  );
+  const place = `tarn-local:database-edits:${threadId}`;
+  const stored = read(unsentWords.take(place));
+  const tablesOf = (edits: typeof stored) =>
+    new Map(edits?.tables.map((staged) => [dbTableId(staged.table), staged] as const));
+  const tables = shallowRef<ReadonlyMap<string, StagedTable>>(tablesOf(stored));
   const latest = stored?.tables.at(-1);
+
+  // Another window went on from just these changes. What it saved must not be saved once more.
+  const stopFollowing = unsentWords.follow((change) => {
+    if (change.place === place) tables.value = tablesOf(read(unsentWords.take(place)));
+  });
+  onScopeDispose(stopFollowing);
 
   return {
     tables: tables as Readonly<Ref<ReadonlyMap<string, StagedTable>>>,
@@ -63,14 +69,15 @@ export function useStagedEdits(threadId: string) {
       next.delete(dbTableId(table));
       if (editCount(edits) > 0) next.set(dbTableId(table), { ...edits, table });
       tables.value = next;
-      store(threadId, next.size === 0 ? null : { connection, database, tables: [...next.values()] });
+      const isEmpty = next.size === 0;
+      unsentWords.write(place, isEmpty ? null : wordsOf({ connection, database, tables: [...next.values()] }));
     },
   };
 }
 
-function read(threadId: string): z.infer<typeof storedSchema> | null {
+function read(words: string | null): z.infer<typeof storedSchema> | null {
   try {
-    return storedSchema.safeParse(JSON.parse(localStorage.getItem(keyOf(threadId)) ?? "null")).data ?? null;
+    return storedSchema.safeParse(JSON.parse(words ?? "null")).data ?? null;
   } catch {
     return null;
   }
@@ -78,19 +85,13 @@ function read(threadId: string): z.infer<typeof storedSchema> | null {
 
 type Stored = Omit<DatabasePlace, "table"> & { readonly tables: readonly StagedTable[] };
 
-function store(threadId: string, edits: Stored | null): void {
-  try {
-    if (!edits) return localStorage.removeItem(keyOf(threadId));
-    const tables = edits.tables.map(({ dirty, replacements, deletes, rows, ...staged }) => ({
-      ...staged,
-      dirty: [...dirty],
-      replacements: [...replacements],
-      deletes: [...deletes],
-      rows: [...rows],
-    }));
-    localStorage.setItem(keyOf(threadId), JSON.stringify({ ...edits, tables }));
-  } catch (error) {
-    // The tool stays mounted while there are any.
-    console.warn("Changes to a database are kept for as long as the window is open", error);
-  }
+function wordsOf(edits: Stored): string {
+  const tables = edits.tables.map(({ dirty, replacements, deletes, rows, ...staged }) => ({
+    ...staged,
+    dirty: [...dirty],
+    replacements: [...replacements],
+    deletes: [...deletes],
+    rows: [...rows],
+  }));
+  return JSON.stringify({ ...edits, tables });
 }

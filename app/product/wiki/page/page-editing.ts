@@ -1,4 +1,4 @@
-import { computed, type Ref, ref, shallowRef } from "vue";
+import { computed, onScopeDispose, type Ref, ref, shallowRef } from "vue";
 import type { WikiRead, WikiSaveResult } from "#ipc/wiki.ts";
 import { toast } from "#kit/toast.ts";
 import { linesOf, mergeTexts } from "#lib/wiki/merge-texts.ts";
@@ -47,11 +47,21 @@ export function usePageEditing({ host, spaces, scope, path, page, written, chang
 
   const head = () => spaces.states.get(spaceKey(scope))?.head ?? null;
 
+  let writing = new AbortController();
+  onScopeDispose(() => writing.abort());
+
   function open(markdown: string): void {
+    writing.abort();
+    writing = new AbortController();
+    void wikiDrafts.hold(place, writing.signal);
     text.value = markdown;
     editorKey.value++;
     conflict.value = null;
     isEditing.value = true;
+  }
+
+  function keep(markdown: string): void {
+    if (isEditing.value) wikiDrafts.keep(place, { markdown, original, baseRevision });
   }
 
   function begin(): void {
@@ -62,10 +72,11 @@ export function usePageEditing({ host, spaces, scope, path, page, written, chang
   }
 
   /** Goes on with what the person wrote before the window was closed. */
-  function resume(): void {
+  async function resume(): Promise<void> {
+    if (!wikiDrafts.has(place) || !(await wikiDrafts.isFree(place)) || isEditing.value) return;
     const draft = wikiDrafts.read(place);
-    if (!draft || isEditing.value) return;
-    if (draft.markdown === page.value?.markdown) return wikiDrafts.forget(place);
+    if (!draft) return;
+    if (draft.markdown === page.value?.markdown) return void wikiDrafts.forget(place);
     original = draft.original;
     baseRevision = draft.baseRevision;
     isTouched.value = true;
@@ -73,6 +84,7 @@ export function usePageEditing({ host, spaces, scope, path, page, written, chang
   }
 
   function end(): void {
+    writing.abort();
     wikiDrafts.forget(place);
     isEditing.value = false;
     isTouched.value = false;
@@ -144,10 +156,11 @@ export function usePageEditing({ host, spaces, scope, path, page, written, chang
     conflict.value = null;
     const now = current();
     if (now === seen) end();
-    else if (stored === seen) {
-      // The person went on writing meanwhile.
-      original = stored;
-      baseRevision = revision;
+    else {
+      // The person went on writing meanwhile. What others wrote is still to be brought together with that.
+      original = seen;
+      if (stored === seen) baseRevision = revision;
+      keep(now);
     }
     await changed();
     toast.success("Page saved");
@@ -170,9 +183,7 @@ export function usePageEditing({ host, spaces, scope, path, page, written, chang
     touch(): void {
       isTouched.value = true;
     },
-    keep(markdown: string): void {
-      if (isEditing.value) wikiDrafts.keep(place, { markdown, original, baseRevision });
-    },
+    keep,
 
     /** Mine wherever both changed the same, theirs everywhere else. */
     async keepMine(): Promise<void> {

@@ -1,6 +1,8 @@
 import type { CommitMessage } from "#lib/agent-runs/commit-message.ts";
 import type { Log } from "#lib/log.ts";
+import type { AlertKind } from "#lib/notifications/push/alert-policy.ts";
 import type { Controller } from "../facade/controller.ts";
+import type { InboxAlert } from "../storage/notifications.ts";
 import type { GitWriter } from "./git-writer.ts";
 import type { GithubCli } from "./github-cli.ts";
 import type { RepoContext } from "./repo-views.ts";
@@ -14,6 +16,7 @@ export type DeliveryServices = {
     | "deliveryCopy"
     | "deliveryOperation"
     | "deliveryRead"
+    | "files"
     | "runs"
     | "submitDeliveryRun"
     | "threads"
@@ -23,6 +26,8 @@ export type DeliveryServices = {
   gh: GithubCli;
   /** Has a model write the message for a staged diff; null without one. Never fails. */
   writeMessage(threadId: string, diff: string): Promise<CommitMessage | null>;
+  /** Tells the person of what happened while nobody looked. */
+  alert(alert: InboxAlert & { alert: AlertKind }): void;
   /** Whoever shows the thread should look again. */
   changed(threadId: string): void;
   log: Log;

@@ -108,6 +108,14 @@ test("what a hook refuses goes back to the agent three times, and is committed w
   expect([await delivery.afterRun(threadId), await delivery.afterRun(threadId)]).toEqual([null, null]);
   expect(await delivery.commit(threadId)).toMatchObject({ results: [{ status: "committed" }] });
   expect(await refusals()).toEqual([null, null]);
+
+  // What was said of work that is gone says nothing of other work.
+  await change(copy, { ugly: "1\n" });
+  await delivery.commit(threadId);
+  await change(copy, { ugly: null });
+  expect(await delivery.commit(threadId)).toEqual({ results: [] });
+  await change(copy, { pretty: "2\n" });
+  expect(await refusals()).toEqual([null, null]);
 });
 
 test("what hooks make of a commit comes into the copy too, but for what an agent has changed since", async () => {

@@ -21,7 +21,8 @@ import type { LeftInCopy } from "../storage/delivery/uncommitted-threads.ts";
 import { UncommittedThreads } from "../storage/delivery/uncommitted-threads.ts";
 import { planApply } from "../workspace/copies/apply-plan.ts";
 import { writableRepoDirs } from "../workspace/copies/repo-checkpoint.ts";
-import { copyChanges } from "../workspace/files/changes.ts";
+import type { ListedChanges } from "../workspace/files/changes.ts";
+import type { PreparedWorkspace } from "../workspace/files/files.ts";
 import { startFromApplied } from "./applied-start.ts";
 import { applyConfirmedEntries } from "./apply.ts";
 import { DeliveryRefused } from "./delivery-refused.ts";
@@ -62,7 +63,7 @@ export class LocalDelivery {
   readonly #writes = new KeyedQueue();
   readonly #reads = new KeyedQueue();
   /** By thread, the read that has not begun yet. It is new enough for all who ask until then. */
-  readonly #nextReads = new Map<string, Promise<DeliveryState>>();
+  readonly #nextReads = new Map<string, { isFollowed: boolean; state: Promise<DeliveryState> }>();
   #scratchRoot: Promise<string> | null = null;
 
   constructor(options: LocalDeliveryOptions) {
@@ -81,27 +82,30 @@ export class LocalDelivery {
     return this.#writes.has(threadId);
   }
 
-  state(threadId: string): Promise<DeliveryState> {
+  /** How far the thread's work has come home. Who follows that asks again before long, and so may hear of news then. */
+  state(threadId: string, { isFollowed = false } = {}): Promise<DeliveryState> {
     const next = this.#nextReads.get(threadId);
-    if (next) return next;
-    const read = this.#reads.run(threadId, () => {
-      this.#nextReads.delete(threadId);
-      return this.#readState(threadId);
-    });
+    if (next) {
+      next.isFollowed &&= isFollowed;
+      return next.state;
+    }
+    const read = { isFollowed, state: this.#reads.run(threadId, () => this.#readState(threadId)) };
     this.#nextReads.set(threadId, read);
-    return read;
+    return read.state;
   }
 
   async #readState(threadId: string): Promise<DeliveryState> {
     const { controller } = this.#options;
+    const { isFollowed } = this.#nextReads.get(threadId)!;
+    this.#nextReads.delete(threadId);
     try {
       return await controller.deliveryRead(threadId, async (context) => {
         const repos = deliveryRepos(context);
+        const changes = await controller.files.allChanges(context.workspace, { isFollowed });
         if (repos.length === 0) {
-          this.#tellLists(threadId, (await hasUnapplied(context)) ? "unapplied" : null);
+          this.#tellLists(threadId, (await hasUnapplied(context, changes)) ? "unapplied" : null);
           return { kind: "folder" };
         }
-        const changes = await copyChanges(context.workspace.hostPath, context.workspace.checkpoint);
         const states = await mapConcurrent(repos, REPOS_AT_ONCE, async (repo) => ({
           ...repo,
           ...(await this.#repo(repo.dir).state(threadId, await repoContext(context, repo.dir), changes)),
@@ -121,18 +125,27 @@ export class LocalDelivery {
     { repoDirs, ...options }: Selected & CommitOptions = {},
   ): Promise<{ results: CommitResult[] }> {
     return this.#write(threadId, async () => {
+      const { controller } = this.#options;
+      const workspace = controller.deliveryCopy(threadId);
+      if (!repoDirs?.length && writableRepoDirs(workspace.checkpoint).length === 0) {
+        if (options.runId)
+          throw new DeliveryRefused(
+            "This folder has no Git repository to commit to. The person applies the changes to it when they want them.",
+          );
+        await this.look(threadId);
+        return { results: [] };
+      }
       // Read before the folder is claimed: that takes long, and most runs leave nothing to commit.
-      const dirs = repoDirs ?? (await this.#uncommittedRepos(threadId, options));
+      const changes = await controller.files.allChanges(workspace);
+      const dirs = repoDirs ?? (await this.#uncommittedRepos(threadId, workspace, changes));
       if (dirs.length === 0) {
-        const { checkpoint } = this.#options.controller.deliveryCopy(threadId);
-        if (writableRepoDirs(checkpoint).length === 0) await this.look(threadId);
-        else this.#tellLists(threadId, null);
+        this.#tellLists(threadId, null);
         return { results: [] };
       }
       const repos = await this.#reserve(threadId, dirs);
       const results: CommitResult[] = [];
       try {
-        for (const { dir } of repos) results.push(await this.#repo(dir).commit(threadId, options));
+        for (const { dir } of repos) results.push(await this.#repo(dir).commit(threadId, { ...options, changes }));
       } finally {
         // A new run makes the thread busy, so none is asked for before the last repository had its turn. The agent that
         // commits while it works reads what the hook said by itself.
@@ -140,10 +153,8 @@ export class LocalDelivery {
           for (const [index, result] of results.entries())
             results[index] = await this.#repo(result.dir).followUp(threadId, result);
       }
-      if (!repoDirs) {
-        const isDone = results.every(({ status }) => status === "committed" || status === "no-changes");
-        this.#tellLists(threadId, isDone ? null : "uncommitted");
-      }
+      // Hooks take long, and the person may have changed files meanwhile.
+      await this.look(threadId);
       return { results };
     });
   }
@@ -159,16 +170,8 @@ export class LocalDelivery {
     if (this.#uncommitted.set(threadId, left)) this.#options.changed(threadId);
   }
 
-  async #uncommittedRepos(threadId: string, { runId }: CommitOptions): Promise<string[]> {
-    const { controller } = this.#options;
-    const workspace = controller.deliveryCopy(threadId);
+  async #uncommittedRepos(threadId: string, workspace: PreparedWorkspace, changes: ListedChanges): Promise<string[]> {
     const dirs = writableRepoDirs(workspace.checkpoint);
-    if (dirs.length === 0 && runId)
-      throw new DeliveryRefused(
-        "This folder has no Git repository to commit to. The person applies the changes to it when they want them.",
-      );
-    if (dirs.length === 0) return [];
-    const changes = await copyChanges(workspace.hostPath, workspace.checkpoint);
     const uncommitted = await mapConcurrent(dirs, REPOS_AT_ONCE, (dir) =>
       this.#repo(dir).isUncommitted(threadId, repoCopy(workspace, dir), changes),
     );
@@ -234,7 +237,7 @@ export class LocalDelivery {
       if (deliveryRepos(context).length > 0)
         throw new DeliveryRefused("This folder has a Git repository: commit and merge this thread’s changes instead.");
       const { checkpoint, hostPath: copyRoot } = workspace;
-      const changes = await copyChanges(copyRoot, checkpoint);
+      const changes = await controller.files.allChanges(workspace);
       const plan = await planApply({ copyRoot, checkpoint, changes, folder });
       if (plan.folder.state !== "available") throw new DeliveryRefused(plan.folder.message);
       const scratchRoot = await this.#scratch();
@@ -400,8 +403,10 @@ function select(context: Pick<DeliveryContext, "root" | "workspace">, repoDirs?:
 }
 
 /** Whether the person's folder, which has no repository, lacks work of the thread. */
-async function hasUnapplied({ folder, workspace: { checkpoint, hostPath: copyRoot } }: DeliveryContext) {
-  const changes = await copyChanges(copyRoot, checkpoint);
+async function hasUnapplied(
+  { folder, workspace: { checkpoint, hostPath: copyRoot } }: DeliveryContext,
+  changes: ListedChanges,
+): Promise<boolean> {
   if (changes.counts.total === 0) return false;
   const { counts } = await planApply({ copyRoot, checkpoint, changes, folder });
   return counts.total + counts.unchecked > counts.alreadyApplied + counts.excluded;

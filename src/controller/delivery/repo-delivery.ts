@@ -77,9 +77,14 @@ export class RepoDelivery {
   }
 
   /** Whether the copy holds changes of the thread that no commit has. */
-  isUncommitted(threadId: string, copy: RepoCopy, changes: ListedChanges): Promise<boolean> {
+  async isUncommitted(threadId: string, copy: RepoCopy, changes: ListedChanges): Promise<boolean> {
     const branch = this.#delivery.branch(threadId);
-    return hasUncommitted(copy, this.#changesIn(copy, changes), branch?.committed);
+    // That merge is still to be made, also when nothing is left to resolve.
+    if (branch?.merging) return true;
+    const isUncommitted = await hasUncommitted(copy, this.#changesIn(copy, changes), branch?.committed);
+    // It was about work that is gone.
+    if (!isUncommitted && !branch?.merging) this.#refusals.delete(threadId);
+    return isUncommitted;
   }
 
   async state(
@@ -137,8 +142,11 @@ export class RepoDelivery {
     return this.#merges.merge(threadId, expectTarget === undefined ? {} : { expectTarget });
   }
 
-  /** Commits what the copy changed onto the thread's branch, which is reserved by then. */
-  async commit(threadId: string, options: CommitOptions = {}): Promise<CommitResult> {
+  /**
+   * Commits what the copy changed onto the thread's branch, which is reserved by then. `changes` are those of the whole
+   * copy, for who has just read them.
+   */
+  async commit(threadId: string, options: CommitOptions & { changes?: ListedChanges } = {}): Promise<CommitResult> {
     const { dir, hold, operation } = this.#options;
     const result = await operation(threadId, (context) => this.#commit(threadId, context, options)).catch((error) => {
       const message = cutText(sentenceOf(error, "The commit failed."), DELIVERY_LIMITS.message);
@@ -160,13 +168,17 @@ export class RepoDelivery {
     this.#options.changed(threadId);
   }
 
-  async #commit(threadId: string, context: RepoContext, options: CommitOptions): Promise<CommitResult> {
+  async #commit(
+    threadId: string,
+    context: RepoContext,
+    { changes, ...options }: CommitOptions & { changes?: ListedChanges },
+  ): Promise<CommitResult> {
     const { given, runId, unasked = runId !== undefined } = options;
     const { changed, controller, dir, git, scratchRoot, writeMessage } = this.#options;
     const refused = (reason: string, message: string): CommitResult => ({ status: "refused", dir, reason, message });
     if (this.#isBusy(threadId, runId)) return refused("busy", "Wait for the current run to finish before committing.");
     const { checkpoint, hostPath } = controller.deliveryCopy(threadId);
-    const { files, truncated } = this.#changesIn(context, await copyChanges(hostPath, checkpoint));
+    const { files, truncated } = this.#changesIn(context, changes ?? (await copyChanges(hostPath, checkpoint)));
     if (truncated)
       return refused(
         "changes",
@@ -272,6 +284,7 @@ export class RepoDelivery {
     // The agent has committed what it resolved by itself.
     if (branch && this.#options.controller.runs.listForThread(threadId).at(-1)?.status === "done")
       await this.#merges.resumeLanding(threadId);
+    else this.#merges.giveUpLanding(threadId);
     return null;
   }
 
@@ -280,7 +293,8 @@ export class RepoDelivery {
     const run = controller.runs.find(runId);
     if (!run) await this.#merges.merge(threadId); // The process ended before it was asked for.
     if (!run || !hasEnded(run.status) || !this.#delivery.takeMergingRun(threadId, runId)) return null;
-    if (run.status === "done") return this.followUp(threadId, await this.commit(threadId, { unasked: true }));
+    if (run.status === "done") return this.#commitAfter(threadId);
+    this.#merges.giveUpLanding(threadId);
     log(`Merge-resolution run ${runId} did not finish cleanly; the merge stays pending.`);
     return null;
   }
@@ -292,10 +306,18 @@ export class RepoDelivery {
     const attempt = this.#delivery.takeRecommit(threadId, runId);
     if (attempt === null) return null;
     // Without a run the process ended before it was asked for.
-    if (!run || run.status === "done")
-      return this.followUp(threadId, await this.commit(threadId, { unasked: true }), run ? attempt + 1 : attempt);
+    if (!run || run.status === "done") return this.#commitAfter(threadId, run ? attempt + 1 : attempt);
+    this.#merges.giveUpLanding(threadId);
     log(`Hook-fix run ${runId} did not finish cleanly; not committing again.`);
     return null;
+  }
+
+  /** Commits what a run was asked for. A merge that waits for it lands only when that leads to a commit. */
+  async #commitAfter(threadId: string, attempt?: number): Promise<CommitResult> {
+    const result = await this.followUp(threadId, await this.commit(threadId, { unasked: true }), attempt);
+    const isGoingOn = result.status === "hook-failed" && result.followUpRunId !== null;
+    if (!isGoingOn) this.#merges.giveUpLanding(threadId);
+    return result;
   }
 
   #isBusy(threadId: string, runId?: string): boolean {

@@ -55,7 +55,7 @@ export class FolderDelivery {
     return admission.admit(async () => {
       const projectId = this.#projectOfCopy(threadId, DIRECTORY_THREAD.apply);
       // The copy is read before the claim: that takes long, and the folder is not needed for it.
-      const { changes, workspace } = await files.changesWithWorkspace(threadId);
+      const { changes, workspace } = await files.changesWithWorkspace(threadId, { isFollowed: true });
       if (!workspace || changes.status !== "ok") return { status: "not-materialized" };
       return claims.run([projects.grant(projectId).hostPath], () =>
         planApply({

@@ -9,7 +9,9 @@ export const deliveryOperations = {
   deliveryCommitFileContent: forWindow("delivery.commitFileContent", ({ delivery }, commit) =>
     delivery.commitFileContent(commit),
   ),
-  deliveryState: forWindow("delivery.state", ({ delivery }, { threadId }) => delivery.state(threadId)),
+  deliveryState: forWindow("delivery.state", ({ delivery }, { threadId }) =>
+    delivery.state(threadId, { isFollowed: true }),
+  ),
   deliveryCommit: whileOpen("delivery.commit", ({ delivery }, { threadId, repoDirs }) =>
     delivery.commit(threadId, { repoDirs }),
   ),

@@ -38,6 +38,7 @@ import { SourceOwnership } from "../folders/source-ownership.ts";
 import { asText, openInside } from "../git/file-content.ts";
 import { findGitData } from "../git/git-data.ts";
 import type { Checkpoint, Place, Workspace } from "../records.ts";
+import type { ListedChanges } from "./changes.ts";
 import { copyChanges, firstChanges } from "./changes.ts";
 import { copyFileDiff, directoryFileDiff } from "./file-diff.ts";
 import { addFile, assertChangeable, changeEntry, replaceText } from "./file-edits.ts";
@@ -53,7 +54,7 @@ const NO_COPY = { kind: "unavailable", message: "The workspace copy is not prepa
 export class WorkspaceFileService {
   readonly #workspaceOf: (threadId: string) => Workspace | null;
   readonly #placeOf: (threadId: string) => Place | null;
-  readonly #watches = new FolderWatches();
+  readonly #watches = new FolderWatches<ListedChanges>();
   /** Lets one change at a time into each copy. */
   readonly #changing = new SourceOwnership();
 
@@ -118,13 +119,25 @@ export class WorkspaceFileService {
   /** The changes and the copy that they were found in, so that both are of one moment. */
   async changesWithWorkspace(
     threadId: string,
+    options?: { isFollowed: boolean },
   ): Promise<{ changes: WorkspaceChangesReply; workspace: PreparedWorkspace | null }> {
     const place = this.#placeOf(threadId);
     if (place?.place === "directory") return { changes: await directoryChanges(place.path), workspace: null };
     const workspace = this.prepared(threadId);
     if (!workspace) return { changes: NOT_MATERIALIZED, workspace };
-    const { checkpoint, hostPath } = workspace;
-    return { changes: await firstChanges(hostPath, await copyChanges(hostPath, checkpoint)), workspace };
+    return { changes: await firstChanges(workspace.hostPath, await this.allChanges(workspace, options)), workspace };
+  }
+
+  /**
+   * All changes of a copy. Who follows them, and so asks again before long, gets those that were found last until the
+   * system tells of a new one.
+   */
+  allChanges({ checkpoint, hostPath }: PreparedWorkspace, { isFollowed = false } = {}): Promise<ListedChanges> {
+    const read = () => copyChanges(hostPath, checkpoint);
+    if (isFollowed)
+      return this.#watches.latest(hostPath, checkpoint, () => workspaceIgnores(hostPath, checkpoint), read);
+    this.#watches.expectChange(hostPath);
+    return read();
   }
 
   /** Does the same for who asks again and again, unless nothing changed since the revision that it names. */
@@ -132,7 +145,7 @@ export class WorkspaceFileService {
     // Named before the look: what changes meanwhile is found by the next one.
     const revision = await this.#revision(threadId);
     if (revision !== null && revision === known) return { status: "unchanged" };
-    const changes = await this.changes(threadId);
+    const { changes } = await this.changesWithWorkspace(threadId, { isFollowed: true });
     return changes.status === "ok" && revision !== null ? { ...changes, revision } : changes;
   }
 

@@ -1,3 +1,4 @@
+import { writeFileSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
@@ -72,7 +73,15 @@ test("a copy is another after a change in a new folder, and when it is compared 
   const second = await settled(service);
   await writeFile(join(copy.hostPath, "new/b.ts"), "");
   await changedSince(service, second);
-  const third = await settled(service);
+  await settled(service);
+  const prepared = service.prepared("thread")!;
+  const followed = () => service.allChanges(prepared, { isFollowed: true });
+  expect(await followed()).toBe(await followed());
+  // One that decides something does not wait to be told.
+  writeFileSync(join(copy.hostPath, "a.ts"), "2\n");
+  expect((await service.allChanges(prepared)).files).toMatchObject([{ path: "a.ts" }, { path: "new/b.ts" }]);
+  expect((await followed()).files).toHaveLength(2);
+  const fourth = await settled(service);
   Object.assign(copy, { checkpoint: { ...copy.checkpoint } });
-  expect(await service.changesUnless("thread", third)).toMatchObject({ status: "ok" });
+  expect(await service.changesUnless("thread", fourth)).toMatchObject({ status: "ok" });
 });

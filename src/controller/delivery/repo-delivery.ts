@@ -79,8 +79,6 @@ export class RepoDelivery {
   /** Whether the copy holds changes of the thread that no commit has. */
   async isUncommitted(threadId: string, copy: RepoCopy, changes: ListedChanges): Promise<boolean> {
     const branch = this.#delivery.branch(threadId);
-    // That merge is still to be made, also when nothing is left to resolve.
-    if (branch?.merging) return true;
     const isUncommitted = await hasUncommitted(copy, this.#changesIn(copy, changes), branch?.committed);
     // It was about work that is gone.
     if (!isUncommitted && !branch?.merging) this.#refusals.delete(threadId);
@@ -284,7 +282,6 @@ export class RepoDelivery {
     // The agent has committed what it resolved by itself.
     if (branch && this.#options.controller.runs.listForThread(threadId).at(-1)?.status === "done")
       await this.#merges.resumeLanding(threadId);
-    else this.#merges.giveUpLanding(threadId);
     return null;
   }
 
@@ -293,8 +290,7 @@ export class RepoDelivery {
     const run = controller.runs.find(runId);
     if (!run) await this.#merges.merge(threadId); // The process ended before it was asked for.
     if (!run || !hasEnded(run.status) || !this.#delivery.takeMergingRun(threadId, runId)) return null;
-    if (run.status === "done") return this.#commitAfter(threadId);
-    this.#merges.giveUpLanding(threadId);
+    if (run.status === "done") return this.followUp(threadId, await this.commit(threadId, { unasked: true }));
     log(`Merge-resolution run ${runId} did not finish cleanly; the merge stays pending.`);
     return null;
   }
@@ -306,18 +302,10 @@ export class RepoDelivery {
     const attempt = this.#delivery.takeRecommit(threadId, runId);
     if (attempt === null) return null;
     // Without a run the process ended before it was asked for.
-    if (!run || run.status === "done") return this.#commitAfter(threadId, run ? attempt + 1 : attempt);
-    this.#merges.giveUpLanding(threadId);
+    if (!run || run.status === "done")
+      return this.followUp(threadId, await this.commit(threadId, { unasked: true }), run ? attempt + 1 : attempt);
     log(`Hook-fix run ${runId} did not finish cleanly; not committing again.`);
     return null;
-  }
-
-  /** Commits what a run was asked for. A merge that waits for it lands only when that leads to a commit. */
-  async #commitAfter(threadId: string, attempt?: number): Promise<CommitResult> {
-    const result = await this.followUp(threadId, await this.commit(threadId, { unasked: true }), attempt);
-    const isGoingOn = result.status === "hook-failed" && result.followUpRunId !== null;
-    if (!isGoingOn) this.#merges.giveUpLanding(threadId);
-    return result;
   }
 
   #isBusy(threadId: string, runId?: string): boolean {

@@ -47,6 +47,7 @@ export class AppControl {
       plan,
       apps,
       tools: plan.tools,
+      isAsked: true,
       ...resetOf(plan, app),
       async servicesReady(names) {
         hasWaited = true;
@@ -116,6 +117,7 @@ export class AppControl {
       plan,
       apps,
       tools: plan.tools,
+      isAsked: true,
       ...resetOf(plan, app),
     });
     reads.watch(sandboxId);
@@ -136,7 +138,7 @@ export class AppControl {
     const apps = plan.apps.map(({ name }) => name);
     await context.deps.containers.apps.clearSetup(target, [...apps, ...setupUnitNames(plan)], true);
     recreation.forget(workspace.id);
-    await launcher.installTools(target, plan.tools);
+    await launcher.installTools(target, plan.tools, true);
     await launcher.launch({
       sandboxId,
       workspace,

@@ -34,6 +34,8 @@ export type Launch = {
   apps: readonly PlannedApp[];
   /** The tools to install first; null when somebody did. */
   tools?: readonly string[] | null;
+  /** Somebody asked for it, so that also those are tried again that could not be installed. */
+  isAsked?: boolean;
   /** The presets' files and the runners were just written. */
   synced?: boolean;
   /** Given when the whole sandbox starts. */
@@ -88,7 +90,7 @@ export class Launcher {
     const isEmpty = apps.length + setupOnly.length + repoUnits.length === 0;
     if (isEmpty && launch.synced) return;
 
-    if (tools && !isEmpty) await this.installTools(target, tools);
+    if (tools && !isEmpty) await this.installTools(target, tools, launch.isAsked);
     const runtime = await timed("launch.runtimePlan", () => plans.runtimePlan(workspace, plan));
     await timed("launch.profileDomain", () => shellEnv.profileDomain(target, runtime.domain));
     for (const notice of runtime.notices ?? []) log(notice);
@@ -152,13 +154,13 @@ export class Launcher {
    * Has the container hold these tools, which a launch does only when it has something to start. Apps start without those
    * that can't be installed.
    */
-  async installTools(target: ContainerTarget, tools: readonly string[]): Promise<void> {
+  async installTools(target: ContainerTarget, tools: readonly string[], again = false): Promise<void> {
     const { context, workflows } = this.#options;
     const { deps, log, timed } = context;
     const { toolchain } = deps.containers;
     if (!toolchain) return;
     const { state } = await timed("launch.toolchain", () =>
-      workflows.asideOnceLong((onWork) => toolchain.ensure(target, tools, { onWork })),
+      workflows.asideOnceLong((onWork) => toolchain.ensure(target, tools, { again, onWork })),
     );
     if (state === "failed") log("The project’s tools could not be installed before starting its apps.");
   }

@@ -113,7 +113,7 @@ export class Rebuilds {
         const target = await steps.ensureForApps(sandboxId, current);
         modes.activated(workspace.id);
         await steps.ensureServices(target, workspace.id, plan, "all");
-        await launcher.installTools(target, plan.tools);
+        await launcher.installTools(target, plan.tools, true);
         await launcher.launch({
           sandboxId,
           workspace,

@@ -15,7 +15,7 @@ function keyOf(text: string): string {
 test("an L1 is known by its tools, whatever their order, and by the order of its commands", () => {
   const { key, tools } = localL1Key([" jq", "fd", "jq", "run:b", "run:a"], "aarch64");
   expect(tools).toEqual(["fd", "jq", "run:b", "run:a"]);
-  const text = '{"r":[],"t":["fd","jq"],"c":["run:b","run:a"],"b":"10","a":"aarch64","v":"3","s":""}';
+  const text = '{"r":[],"t":["fd","jq"],"c":["run:b","run:a"],"b":"10","a":"aarch64","v":"4","s":""}';
   expect(key).toBe(keyOf(text));
   expect(localL1Key(["run:a", "run:b", "fd", "jq"], "aarch64").key).not.toBe(key);
 });
@@ -23,7 +23,7 @@ test("an L1 is known by its tools, whatever their order, and by the order of its
 test("an L2 changes with its base image, but not what makes it like others", () => {
   const inputs = { tools: ["jq"], arch: "x86_64", source: "head", config, baseId: "sha256:1" } as const;
   const { key, toolchain } = localL2Keys(inputs);
-  const l1 = keyOf('{"r":[],"t":["jq"],"b":"10","a":"x86_64","v":"3","s":"head\\u0000sha256:1"}');
+  const l1 = keyOf('{"r":[],"t":["jq"],"b":"10","a":"x86_64","v":"4","s":"head\\u0000sha256:1"}');
   expect(key).toBe(keyOf(`{"l1":"${l1}","s":${JSON.stringify(config)},"v":"12","a":"x86_64"}`));
   for (const changed of [{ baseId: null }, { source: "next" }]) {
     const keys = localL2Keys({ ...inputs, ...changed });

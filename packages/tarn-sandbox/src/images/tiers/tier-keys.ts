@@ -24,7 +24,7 @@ import { isRootCommandSpec } from "../tools/tool-entries.ts";
 // has run. A tier's key is made of exactly what the image is made of, so whatever changes builds another image.
 
 /** To be changed with the way in which an L1 is built: it makes all of them anew, and so the L2s. */
-const L1_SETUP_VERSION = "3";
+const L1_SETUP_VERSION = "4";
 /** What the tiers expect of the base image. */
 const DOCKER_BASE_VERSION = "10";
 const L2_SETUP_VERSION = "12";

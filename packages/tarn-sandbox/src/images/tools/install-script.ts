@@ -8,7 +8,8 @@ export const L1_TOOLS_DIR = "/opt/tarn/l1-tools";
 export const L1_PACKAGE_MANAGERS_DIR = "/opt/tarn/l1-pm";
 
 const EXPRESSION_FILE = "/tmp/tarn-l1-tools.nix";
-const PROFILE_FILE = "/etc/profile.d/nix-dev.sh";
+/** By its name it is loaded after that of Nix, which puts the image's own programs first. */
+const PROFILE_FILE = "/etc/profile.d/tarn-nix-tools.sh";
 
 /** One environment with everything of the packages but what only people read. */
 export function toolsNixExpr(attributes: readonly string[]): string {
@@ -35,8 +36,9 @@ export function nixDevProfile(pinned: boolean): string {
     CPATH: [`${L1_TOOLS_DIR}/include`],
     LIBRARY_PATH: [`${L1_TOOLS_DIR}/lib`],
   };
+  // An empty end would mean the current folder, and so a header of the project in the place of one of the system.
   return Object.entries(paths)
-    .map(([name, folders]) => `export ${name}="${folders.join(":")}:\${${name}:-}"\n`)
+    .map(([name, folders]) => `export ${name}="${folders.join(":")}\${${name}:+:$${name}}"\n`)
     .join("");
 }
 

@@ -18,6 +18,7 @@ async function withContainer(options: Partial<ConstructorParameters<typeof Sandb
     log,
     onWork,
     ensure: (...tools: string[]) => toolchain.ensure({ container, endpoint }, tools, { onWork }),
+    tryAgain: (...tools: string[]) => toolchain.ensure({ container, endpoint }, tools, { onWork, again: true }),
     shell: (command: string) => docker("exec", container, "bash", "-lc", command),
   };
 }
@@ -25,6 +26,7 @@ async function withContainer(options: Partial<ConstructorParameters<typeof Sandb
 describeWith("a Docker engine", "the tools of a container", () => {
   test("are installed once, and gone when nothing declares them any more", async () => {
     const { ensure, onWork, shell } = await withContainer();
+    shell("echo 'export PATH=/usr/bin:$PATH' >/etc/profile.d/nix.sh");
     const tools = ["jq", "nodejs_22", "pnpm@9.12.3", 'run:echo "it\'s $(jq --version)" >/root/ran'];
     const [first, second] = await Promise.all([ensure(...tools), ensure(...tools)]);
     expect([first, second]).toEqual([
@@ -35,17 +37,22 @@ describeWith("a Docker engine", "the tools of a container", () => {
     expect(shell("command -v jq; pnpm --version; cat /root/ran")).toMatch(
       /^\/opt\/tarn\/l1-tools\/bin\/jq\n9\.12\.3\nit's jq-/,
     );
+    expect(shell("echo $CPATH")).toBe("/opt/tarn/l1-tools/include");
     expect(await ensure()).toEqual({ state: "none" });
     expect(shell("command -v jq")).toBe("/usr/bin/jq");
   });
 
-  test("that fail to install say why, and nothing that depends on them runs", async () => {
-    const { ensure, shell } = await withContainer();
+  test("that fail to install say why, nothing that depends on them runs, and no run tries the same again", async () => {
+    const { ensure, onWork, shell, tryAgain } = await withContainer();
     const failed = {
       state: "failed",
       reason: expect.stringContaining("broken, run: touch /ran from apps.yml tools: "),
     };
     expect(await ensure("broken", "run:touch /ran")).toMatchObject(failed);
+    expect(await ensure("broken", "run:touch /ran")).toMatchObject(failed);
+    expect(onWork).toHaveBeenCalledOnce();
+    expect(await tryAgain("broken", "run:touch /ran")).toMatchObject(failed);
+    expect(onWork).toHaveBeenCalledTimes(2);
     expect(shell("ls /ran /opt/tarn/l1-tools.spec 2>/dev/null")).toBe("");
     expect(await ensure("run:exit 3")).toMatchObject({ reason: "Could not install run: exit 3 from apps.yml tools." });
   });

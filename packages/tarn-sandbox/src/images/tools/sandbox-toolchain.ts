@@ -20,6 +20,7 @@ const TOOLCHAIN_CHECK_SCRIPT = sandboxFile("images/tools/toolchain-check.sh");
 const TOOLCHAIN_INSTALL_SCRIPT = sandboxFile("images/tools/toolchain-install.sh");
 const TOOLCHAIN_STOP_SCRIPT = sandboxFile("images/tools/toolchain-stop.sh");
 const INSTALL_NEEDED = 3;
+const FAILED_BEFORE = 4;
 const OUT_OF_TIME = 21;
 const FAILED = 20;
 
@@ -35,6 +36,8 @@ type SandboxToolchainOptions = {
   installTimeoutMs?: number;
   installScript?: (tools: readonly string[]) => string;
 };
+
+type InstallOptions = { again?: boolean; onWork?(): void };
 
 /** The entries that can be installed, in their order, and those that cannot. */
 export function toolchainSpec(wanted: readonly string[]): { tools: string[]; invalid: string[] } {
@@ -60,19 +63,18 @@ export class SandboxToolchain {
     this.#options = options;
   }
 
-  /** Makes sure that the container holds these tools. It never fails: a run goes on without them. */
-  ensure(
-    target: ContainerTarget,
-    wanted: readonly string[],
-    { onWork }: { onWork?(): void } = {},
-  ): Promise<ToolchainResult> {
-    return this.#work.run(target.container, () => this.#ensure(target, wanted, onWork));
+  /**
+   * Makes sure that the container holds these tools. Those that could not be installed there are tried again only with
+   * `again`. It never fails: a run goes on without them.
+   */
+  ensure(target: ContainerTarget, wanted: readonly string[], options: InstallOptions = {}): Promise<ToolchainResult> {
+    return this.#work.run(target.container, () => this.#ensure(target, wanted, options));
   }
 
   async #ensure(
     target: ContainerTarget,
     wanted: readonly string[],
-    onWork: (() => void) | undefined,
+    { again = false, onWork }: InstallOptions,
   ): Promise<ToolchainResult> {
     const { log } = this.#options;
     const { tools, invalid } = toolchainSpec(wanted);
@@ -85,14 +87,20 @@ export class SandboxToolchain {
       return failed("An earlier install of the project’s tools may still be running in the workspace container.");
 
     let code: number;
+    let stdout: string;
     try {
-      ({ code } = await this.#run(target, TOOLCHAIN_CHECK_SCRIPT, [toolSpecOf(tools)], { timeoutMs: CHECK_MS }));
+      const args = [toolSpecOf(tools), ...(again ? ["again"] : [])];
+      ({ code, stdout } = await this.#run(target, TOOLCHAIN_CHECK_SCRIPT, args, { timeoutMs: CHECK_MS }));
     } catch (error) {
       cannotCheck(kindOf(error));
       return failed("Could not reach the workspace container to check the project’s tools.");
     }
     if (invalid.length > 0) log(`Skipped ${invalid.length} tool name(s) that are not Nix attribute paths.`);
     if (code === 0) return tools.length > 0 ? { state: "current", tools } : { state: "none" };
+    if (code === FAILED_BEFORE) {
+      const [ended, ...lines] = stdout.split("\n");
+      return failed(this.#problem(tools, Number(ended), lines));
+    }
     if (code !== INSTALL_NEEDED || tools.length === 0) {
       cannotCheck(`exit ${code}`);
       return failed("Could not check the project’s tools in the workspace container.");
@@ -105,14 +113,11 @@ export class SandboxToolchain {
   /** Gives what went wrong, or null. */
   async #install(target: ContainerTarget, tools: string[]): Promise<string | null> {
     const { log, installScript = toolsInstallScript, installTimeoutMs = INSTALL_TIMEOUT_MS } = this.#options;
-    const seconds = Math.max(1, Math.ceil(installTimeoutMs / 1_000));
     const tag = randomUUID();
-    const labels = tools.map(toolSpecLabel).join(", ");
-    const problem = `Could not install ${labels} from apps.yml tools`;
     const tell = (how: string) => log(`Could not install the project's tools in ${target.container} (${how}).`);
     let result: DockerResult;
     try {
-      const args = [toolSpecOf(tools), installScript(tools), String(seconds)];
+      const args = [toolSpecOf(tools), installScript(tools), String(this.#seconds)];
       result = await this.#run(target, TOOLCHAIN_INSTALL_SCRIPT, args, {
         timeoutMs: installTimeoutMs + INSTALL_HOST_GRACE_MS,
         tag,
@@ -122,14 +127,24 @@ export class SandboxToolchain {
       // Its Docker command is gone, but not what that began.
       this.#unsettled.set(target.container, tag);
       await this.#stop(target, tag);
-      return `${problem} in time.`;
+      return `${problemWith(tools)} in time.`;
     }
     if (result.code === 0) return null;
     tell(`exit ${result.code}`);
-    if (result.code === OUT_OF_TIME) return `${problem} within ${durationOf(seconds)}.`;
-    const lines = result.stdout.split("\n").map((line) => line.trim());
-    const detail = lines.filter(Boolean).slice(0, 3).join(" ").slice(0, MAX_DETAIL);
-    return result.code === FAILED && detail ? `${problem}: ${detail}` : `${problem}.`;
+    return this.#problem(tools, result.code, result.stdout.split("\n"));
+  }
+
+  get #seconds(): number {
+    return Math.max(1, Math.ceil((this.#options.installTimeoutMs ?? INSTALL_TIMEOUT_MS) / 1_000));
+  }
+
+  /** What to say of an install that ended like this. */
+  #problem(tools: readonly string[], code: number, lines: readonly string[]): string {
+    const problem = problemWith(tools);
+    if (code === OUT_OF_TIME) return `${problem} within ${durationOf(this.#seconds)}.`;
+    const told = lines.map((line) => line.trim()).filter(Boolean);
+    const detail = told.slice(0, 3).join(" ").slice(0, MAX_DETAIL);
+    return code === FAILED && detail ? `${problem}: ${detail}` : `${problem}.`;
   }
 
   /** Ends an install that may still run. Gives whether nothing of it is left. */
@@ -157,6 +172,10 @@ export class SandboxToolchain {
     const command = ["--host", endpoint, "exec", ...tagged, container, "sh", "-c", script, "sh", ...args];
     return this.#options.docker(command, { maxBytes: OUTPUT_BYTES, ...options });
   }
+}
+
+function problemWith(tools: readonly string[]): string {
+  return `Could not install ${tools.map(toolSpecLabel).join(", ")} from apps.yml tools`;
 }
 
 function durationOf(seconds: number): string {

@@ -6,6 +6,7 @@ import { conversationOf } from "#test/conversation-snapshot.ts";
 import { databaseBrowserOf } from "#test/database-browser.ts";
 import { type DatabaseServer, startPostgres } from "#test/database-servers.ts";
 import { describeWith } from "#test/machine.ts";
+import { PATIENCE_MS } from "#test/patience.ts";
 import { providerStatus } from "#test/provider-records.ts";
 import { fail, type ScriptedBridge, scriptedBridge } from "#test/scripted-bridge.ts";
 
@@ -148,6 +149,17 @@ describeWith(["Chromium", "PostgreSQL"], "the database tool", () => {
     await button("Save again").click();
     await page.getByText("Updated 1, deleted 1 in public.hats").waitFor();
     expect(await run("SELECT id::text, made FROM hats")).toMatchObject({ rows: [{ id: ID, made: 3 }] });
+  });
+
+  test("what another window saved is no change any more", async () => {
+    await edit("made", "7");
+    const other = await page.context().newPage();
+    other.setDefaultTimeout(PATIENCE_MS);
+    await bridgePage(other, bridge);
+    await other.goto(page.url());
+    await other.getByRole("button", { name: "Save changes" }).click();
+    await other.getByText("Updated 1 in public.hats").waitFor();
+    await page.getByText("1 change not saved").waitFor({ state: "detached" });
   });
 
   test("changes outlive the window, a database that stops, and an answer that is lost", async () => {

@@ -11,7 +11,7 @@ import { LocalCommitStage } from "./commit-stage.ts";
 import { LocalWorkQueue } from "./coordinator/work-queue.ts";
 
 /** A thread with a copy and a run, whose model does what the steps say. */
-async function commitStage(steps: EngineStep[] = [], { place = "sandbox" } = {}) {
+async function commitStage(steps: EngineStep[] = [], { place = "sandbox", isDockerStuck = false } = {}) {
   const { host: engine } = await scriptedEngines();
   const stores = await temporaryRuns();
   const { database, runs, submit, bring, threadId } = stores;
@@ -34,7 +34,8 @@ async function commitStage(steps: EngineStep[] = [], { place = "sandbox" } = {})
     apiRun: vi.fn(),
     places: {
       current: async () => ({ place, workspace: { id: "w", hostPath: "/copy" } }) as never,
-      target: async () => ({ target: { place: "sandbox", container: "c" } }),
+      target: () =>
+        isDockerStuck ? new Promise(() => {}) : Promise.resolve({ target: { place: "sandbox", container: "c" } }),
     },
     assertEngine() {},
     promptPatienceMs: 10,
@@ -85,10 +86,13 @@ test("it waits for no other work, since the commit holds the folder", async () =
   expect(newest().errorMessage).toContain("Local work is not being admitted right now");
 });
 
-test("it keeps the person's next prompt from waiting long", async () => {
-  const { activity, newest, runs, stage, submit, threadId } = await commitStage([{ hang: true }]);
+test.each([
+  ["its model", "running", {}],
+  ["Docker", "preparing", { isDockerStuck: true }],
+])("it keeps the person's next prompt from waiting long for %s", async (_, status, options) => {
+  const { activity, newest, runs, stage, submit, threadId } = await commitStage([{ hang: true }], options);
   const written = stage.writeMessage(threadId, "diff");
-  await vi.waitFor(() => expect(newest().status).toBe("running"));
+  await vi.waitFor(() => expect(newest().status).toBe(status));
   const { id } = newest();
   submit({ engineId: "codex:gpt" });
   activity.change(threadId);

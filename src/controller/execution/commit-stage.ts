@@ -22,6 +22,9 @@ import type { StageEngine, StageOutcome } from "./stage-engine.ts";
 
 export const COMMIT_STAGE_LABEL = "commit stage";
 
+/** Why a stage wrote no message: what ends its run, and the reason for the log. */
+type StageFailure = { code: string; message: string; reason: string };
+
 const BOT_SLUG = "commit";
 const PROMPT = "Make commits for the changes in this workspace.";
 const TIMEOUT_MS = 300_000;
@@ -31,7 +34,8 @@ const MAX_LOGGED = 300;
 const MAX_MESSAGE = 2_000;
 const QUIT_DRAIN_MS = 2_000;
 const INTERRUPTED = "Tarnwick closed before the commit message was written.";
-const GAVE_WAY = {
+const CLOSED: StageFailure = { code: "LOCAL_INTERRUPTED", message: INTERRUPTED, reason: "Tarnwick was closed" };
+const GAVE_WAY: StageFailure = {
   code: "COMMIT_MESSAGE_EMPTY",
   message: "Your next prompt was waiting, so the commit got a plain message.",
   reason: "the thread's next prompt was waiting",
@@ -53,9 +57,8 @@ type CommitStageOptions = Pick<EngineServices, "activity" | "database" | "engine
 /** Has the thread's model write the messages of its commits, each in a run of its own that the thread shows. */
 export class LocalCommitStage {
   readonly #options: CommitStageOptions;
-  readonly #live = new Map<string, Promise<unknown>>();
-  /** Those that were stopped for the person's next prompt. */
-  readonly #gaveWay = new Set<string>();
+  /** The runs at work. A stop's reason is a `StageFailure`. */
+  readonly #live = new Map<string, { stop: AbortController; writing: Promise<unknown> }>();
 
   constructor(options: CommitStageOptions) {
     this.#options = options;
@@ -70,33 +73,28 @@ export class LocalCommitStage {
     const run = diff.trim() ? await this.#insertRun(threadId) : null;
     if (!run) return null;
     activity.change(threadId, run.id);
-    const writing = this.#writeOrEnd(run, diff);
-    this.#live.set(run.id, writing);
+    const stop = new AbortController();
+    const writing = this.#writeOrEnd(run, diff, stop.signal);
+    this.#live.set(run.id, { stop, writing });
     const written = new AbortController();
-    void this.#giveWay(run, written.signal);
+    void this.#giveWay(threadId, stop, written.signal);
     const message = await writing;
     written.abort();
     this.#live.delete(run.id);
-    this.#gaveWay.delete(run.id);
     // The thread's next run waited for this one.
     kick(threadId);
     return message;
   }
 
   /** Keeps a prompt that waits for the commit from waiting long: a plain message costs the person less. */
-  async #giveWay({ id, threadId }: Run, signal: AbortSignal): Promise<void> {
-    const { activity, promptPatienceMs = PROMPT_PATIENCE_MS, runs, stages } = this.#options;
+  async #giveWay(threadId: string, stop: AbortController, signal: AbortSignal): Promise<void> {
+    const { activity, promptPatienceMs = PROMPT_PATIENCE_MS, runs } = this.#options;
     const isAwaited = () => runs.listForThread(threadId).some(({ status }) => !hasEnded(status));
     const changes = activity.subscribe((tick) => tick.kind === "change" && tick.threadId === threadId, signal);
     if (!isAwaited()) for await (const _ of changes) if (isAwaited()) break;
     changes.close();
     await sleep(promptPatienceMs, signal);
-    while (!signal.aborted) {
-      this.#gaveWay.add(id);
-      await stages.cancelEngine(id);
-      // Its engine may not have begun yet.
-      await sleep(promptPatienceMs, signal);
-    }
+    if (!signal.aborted) stop.abort(GAVE_WAY);
   }
 
   /** Ends what the last controller left, for which the thread's next run waits. */
@@ -107,7 +105,8 @@ export class LocalCommitStage {
   /** Stops every stage, and waits a while for their ends. */
   async close(): Promise<void> {
     const { stages } = this.#options;
-    const ends = [...this.#live].map(([runId, writing]) => stages.cancelEngine(runId).then(() => writing));
+    for (const { stop } of this.#live.values()) stop.abort(CLOSED);
+    const ends = [...this.#live.values()].map(({ writing }) => writing);
     await inTime(Promise.all(ends), QUIT_DRAIN_MS, () => {});
     await this.#endLeft((run) => stages.abandon(run.id, INTERRUPTED));
     stages.stop();
@@ -122,14 +121,14 @@ export class LocalCommitStage {
     await Promise.all(ends);
   }
 
-  async #writeOrEnd(run: Run, diff: string): Promise<CommitMessage | null> {
+  async #writeOrEnd(run: Run, diff: string, signal: AbortSignal): Promise<CommitMessage | null> {
     const { log, stages } = this.#options;
     try {
-      return await this.#write(run, diff);
+      return await this.#write(run, diff, signal);
     } catch (error) {
-      log(`Commit stage ${run.id} failed; using the fallback subject.`, error);
+      log(`Commit stage ${run.id} failed; using the fallback subject.`, signal.aborted ? undefined : error);
       const message = cutText(sentenceOf(error, "The commit stage failed."), MAX_MESSAGE);
-      await stages.finish(run.id, "error", { code: "COMMIT_STAGE_FAILED", message });
+      await stages.finish(run.id, "error", signal.aborted ? signal.reason : { code: "COMMIT_STAGE_FAILED", message });
       return null;
     }
   }
@@ -149,38 +148,43 @@ export class LocalCommitStage {
     }
   }
 
-  async #write(run: Run, diff: string): Promise<CommitMessage | null> {
+  async #write(run: Run, diff: string, signal: AbortSignal): Promise<CommitMessage | null> {
     const { apiRun, assertEngine, engine, log, models, places, stages } = this.#options;
     const { id, threadId } = run;
     const engineId = run.intent.engineId!;
-    await stages.reserve(run, { wait: false });
-    await stages.publish(id, { kind: "status", data: { label: "committing changes", note: "1 repo(s)" } });
-    const gate = await models.gate(engineId);
-    if (!gate.ok) throw new Error(gate.message);
-    assertEngine();
-    const { target, endpoint } = await places.target((await places.current(threadId))!);
-    const payload = stages.payload(run, {
-      engineId,
-      target,
-      gate,
-      input: {
-        prompt: `Staged diff:\n\n${cutText(diff, COMMIT_MESSAGE_DIFF_BUDGET)}`,
-        systemPrompt: COMMIT_MESSAGE_SYSTEM_PROMPT,
-        mode: "asking",
-        autoApprove: true,
+    const outcome = await stages.drive(run, {
+      signal,
+      wait: false,
+      timeoutMs: TIMEOUT_MS,
+      prepare: async () => {
+        await stages.publish(id, { kind: "status", data: { label: "committing changes", note: "1 repo(s)" } });
+        const gate = await models.gate(engineId);
+        if (!gate.ok) throw new Error(gate.message);
+        assertEngine();
+        const { target, endpoint } = await places.target((await places.current(threadId))!);
+        const payload = stages.payload(run, {
+          engineId,
+          target,
+          gate,
+          input: {
+            prompt: `Staged diff:\n\n${cutText(diff, COMMIT_MESSAGE_DIFF_BUDGET)}`,
+            systemPrompt: COMMIT_MESSAGE_SYSTEM_PROMPT,
+            mode: "asking",
+            autoApprove: true,
+          },
+          ...(providerOfEngine(engineId) === "api" && { apiModel: await apiRun(engineId) }),
+        });
+        return { payload, gate, dockerHost: endpoint };
       },
-      ...(providerOfEngine(engineId) === "api" && { apiModel: await apiRun(engineId) }),
     });
-    await stages.start(run, payload, gate, endpoint ? { dockerHost: endpoint } : {});
-    const outcome = await stages.pump(run, { timeoutMs: TIMEOUT_MS });
 
     const { terminal, text, timedOut } = outcome;
     const isAnswered = terminal?.kind === "done" && terminal.data.result.outcome === "done";
     const message = isAnswered ? parseCommitMessage(text) : null;
-    const failure =
-      message === null && this.#gaveWay.has(id)
-        ? GAVE_WAY
-        : commitStageFailure(outcome, engine.exitCode(id), message !== null);
+    const wasStopped = message === null && signal.aborted;
+    const failure: StageFailure | null = wasStopped
+      ? signal.reason
+      : commitStageFailure(outcome, engine.exitCode(id), message !== null);
     if (!failure) {
       await stages.finish(id, "done", terminal);
       return message;
@@ -189,18 +193,18 @@ export class LocalCommitStage {
     log(
       `Commit stage ${id} (${engineId}) wrote no commit message: ${failure.reason}. The fallback subject was used.${said}`,
     );
-    const wasStopped = timedOut || failure === GAVE_WAY;
-    await stages.finish(id, "error", terminal?.kind === "error" && !wasStopped ? terminal : failure);
+    const isOwnEnd = terminal?.kind === "error" && !timedOut && !wasStopped;
+    await stages.finish(id, "error", isOwnEnd ? terminal : failure);
     return null;
   }
 }
 
-/** Why a stage wrote no message: what ends its run, and the reason for the log; null when it wrote one. */
+/** Null for a stage that wrote a message. */
 export function commitStageFailure(
   { terminal, text, timedOut }: Pick<StageOutcome, "terminal" | "text" | "timedOut">,
   exitCode: number | null | undefined,
   wroteMessage: boolean,
-): { code: string; message: string; reason: string } | null {
+): StageFailure | null {
   const exit = exitNote(exitCode);
   const failure = (code: string, how: string, reason: string) => ({
     code,

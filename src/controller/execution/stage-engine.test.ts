@@ -31,7 +31,8 @@ async function stages(more: Partial<StageEngineOptions> = {}) {
     return runs.insertStage({ ...task, threadId, parentRunId: parent.id, botSlug: "commit", status });
   };
   const stageEngine = build();
-  const start = (run: Run, steps: EngineStep[]) => stageEngine.start(run, { engineId, steps } as never, gate);
+  const start = (run: Run, steps: EngineStep[]) =>
+    stageEngine.start(run, { payload: { engineId, steps } as never, gate });
   const events = (run: Run) => bus.read(run.id).map(({ event }) => event);
   return { ...stores, bus, engine, log, workQueue, stageEngine, build, stage, start, events };
 }

@@ -4,7 +4,7 @@ import { buildStagePayload, type StageInput } from "#lib/agent-runs/payload/stag
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
 import { timeLimit } from "#shared/time-limit.ts";
-import { sleep } from "#shared/waiting.ts";
+import { sleep, unlessAborted } from "#shared/waiting.ts";
 import type { Run } from "../storage/runs/run.ts";
 import { EngineReader, type EngineReaderOptions } from "./coordinator/engine-reader.ts";
 import type { RunAsk } from "./coordinator/frames.ts";
@@ -50,6 +50,25 @@ export type StageWork = {
   apiModel?: ApiRun;
 };
 
+/** With what a stage's engine starts. */
+export type StageStart = {
+  payload: { engineId: string };
+  gate: ReadyModel;
+  /** For a stage that works in a container. */
+  dockerHost?: string | undefined;
+  workers?: ReadyModel[];
+};
+
+type StageCourse = {
+  /** Stops the stage wherever it is, and whatever it waits for. */
+  signal: AbortSignal;
+  /** Makes ready what the engine is given, once the run is admitted. */
+  prepare(): Promise<StageStart>;
+  /** False for a stage that is admitted at once or not at all. */
+  wait?: boolean;
+  timeoutMs?: number | undefined;
+};
+
 export type StageEnd = TerminalEvent | { code: string; message: string } | null;
 
 /**
@@ -75,8 +94,27 @@ export class StageEngine {
     return this.#options.label;
   }
 
+  /** Takes a run from its admission to its engine's last word. It fails when the run is stopped before it has an engine. */
+  async drive(run: Run, { signal, prepare, wait, timeoutMs }: StageCourse): Promise<StageOutcome> {
+    const stop = () => void this.cancelEngine(run.id);
+    signal.throwIfAborted();
+    signal.addEventListener("abort", stop);
+    try {
+      await this.reserve(run, { wait });
+      const start = await unlessAborted(prepare(), signal, () => {
+        throw signal.reason;
+      });
+      await this.start(run, start);
+      // Whoever stopped it just now found no engine.
+      if (signal.aborted) stop();
+      return await this.pump(run, { timeoutMs });
+    } finally {
+      signal.removeEventListener("abort", stop);
+    }
+  }
+
   /** Has the run admitted before anything is made ready for it. Without `wait` it is admitted at once or not at all. */
-  async reserve(run: Run, { wait = true } = {}): Promise<void> {
+  async reserve(run: Run, { wait = true }: { wait?: boolean | undefined } = {}): Promise<void> {
     const { beforeStart, label, runs, workQueue } = this.#options;
     if (!workQueue || this.#leases.has(run.id)) return;
     const control = new AbortController();
@@ -134,19 +172,14 @@ export class StageEngine {
   }
 
   /** Claims the run for its one engine and starts that. */
-  async start(
-    run: Run,
-    payload: { engineId: string },
-    gate: ReadyModel,
-    where: { dockerHost?: string; workers?: ReadyModel[] } = {},
-  ): Promise<void> {
+  async start(run: Run, { payload, gate, dockerHost, workers = [] }: StageStart): Promise<void> {
     const { activity, database, engine, engineEnvironment, label, log, recordCredential, runs, workQueue } =
       this.#options;
     const { id, threadId } = run;
     const { engineId } = payload;
     await this.reserve(run);
     if (workQueue?.closedForNewWork || hasEnded(runs.get(id).status)) throw new WorkQueueStopped();
-    const environment = await engineEnvironment({ engineId, gate, ...where });
+    const environment = await engineEnvironment({ engineId, gate, workers, ...(dockerHost && { dockerHost }) });
     const dispatchKey = randomUUID();
     const { changes } = database.sqlite
       .prepare(
@@ -156,7 +189,7 @@ export class StageEngine {
       .run(dispatchKey, id);
     if (changes !== 1) throw new Error(`This ${label} changed before it could start.`);
     try {
-      recordCredential(id, { generation: 1, engineId, gate, workers: where.workers ?? [] });
+      recordCredential(id, { generation: 1, engineId, gate, workers });
     } catch (error) {
       log(`Could not record the ${label}'s credential receipt.`, error);
     }
@@ -167,7 +200,10 @@ export class StageEngine {
   }
 
   /** Reads what the engine writes into the run, until it has ended. One that takes too long is stopped. */
-  async pump({ id }: Run, { timeoutMs = DEFAULT_TIMEOUT_MS } = {}): Promise<StageOutcome> {
+  async pump(
+    { id }: Run,
+    { timeoutMs = DEFAULT_TIMEOUT_MS }: { timeoutMs?: number | undefined } = {},
+  ): Promise<StageOutcome> {
     const text = new StageText();
     const late = timeLimit(timeoutMs);
     const stop = () => void this.cancelEngine(id);

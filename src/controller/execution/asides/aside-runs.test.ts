@@ -11,7 +11,10 @@ import { CONTEXTUAL_ASK_BOT_SLUG } from "../../storage/runs/run-kinds.ts";
 import { createSqliteRunBus } from "../../streams/run-bus.ts";
 import { AsideRuns } from "./aside-runs.ts";
 
-test("an answer without a limit may take hours", async () => {
+type Places = ConstructorParameters<typeof AsideRuns>[0]["places"];
+
+/** A thread beside which questions are answered as their scripts say. */
+async function askedThread(places?: Places) {
   const controller = await temporaryController();
   const { database, runs } = controller;
   const bus = createSqliteRunBus(database);
@@ -23,7 +26,7 @@ test("an answer without a limit may take hours", async () => {
   const asides = new AsideRuns({
     runs,
     stages: stageEngineFor({ database, runs, bus, engine }),
-    places: {
+    places: places ?? {
       ensure: async () => ({ place: "directory", path, cwd: path, shellAccess: "workspace" }),
       target: async (place) => ({ target: place as never }),
     },
@@ -39,11 +42,31 @@ test("an answer without a limit may take hours", async () => {
     texts: { interrupted: "Interrupted.", engineExited: "Exited.", failed: "Failed." },
   });
   onTestFinished(() => asides.close());
+  const ask = async (...script: Script) => {
+    const intent = { prompt: JSON.stringify(script), engineId: "api:openai/gpt-5", model: "gpt-5" };
+    const { run } = await controller.acceptContextualAsk({ runId: randomUUID(), threadId, intent });
+    asides.start({ run });
+    return run;
+  };
+  return { ask, asides, bus, engine, runs };
+}
 
-  const script: Script = [[{ ask: "q" }, { done: "Wool." }]];
-  const intent = { prompt: JSON.stringify(script), engineId: "api:openai/gpt-5", model: "gpt-5" };
-  const { run } = await controller.acceptContextualAsk({ runId: randomUUID(), threadId, intent });
-  asides.start({ run });
+test("an answer stops at once, whatever its thread's place waits for", async () => {
+  const reached = Promise.withResolvers<void>();
+  const ensure = () => {
+    reached.resolve();
+    return new Promise<never>(() => {});
+  };
+  const { ask, asides, runs } = await askedThread({ ensure, target: ensure });
+  const run = await ask([{ done: "Wool." }]);
+  await reached.promise;
+  await asides.cancel(run.id);
+  await vi.waitFor(() => expect(runs.get(run.id).status).toBe("cancelled"));
+});
+
+test("an answer without a limit may take hours", async () => {
+  const { ask, bus, engine, runs } = await askedThread();
+  const run = await ask([{ ask: "q" }, { done: "Wool." }]);
   await vi.waitFor(() => expect(bus.read(run.id).map(({ event }) => event.kind)).toContain("question.ask"));
 
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 5 * 3_600_000 });

@@ -13,7 +13,7 @@ import type { RunBus } from "../../streams/run-bus.ts";
 import type { ThreadPlaces } from "../../workspace/folders/places.ts";
 import type { PreparationInput, RunTarget } from "../coordinator/services.ts";
 import type { ModelServices } from "../services.ts";
-import type { StageEnd, StageEngine, StageEngineOptions, StageOutcome } from "../stage-engine.ts";
+import type { StageEnd, StageEngine, StageEngineOptions, StageOutcome, StageStart } from "../stage-engine.ts";
 
 const QUIT_DRAIN_MS = 2_000;
 const MAX_MESSAGE = 2_000;
@@ -59,14 +59,17 @@ export type AsideQuestion = {
 
 export type AsideEnd = { status: "done" | "error" | "cancelled"; event: StageEnd; finalMessage: string };
 
-class AsideStopped extends Error {}
+const STOPPED: AsideEnd = {
+  status: "cancelled",
+  event: { code: "CANCELLED", message: "Stopped." },
+  finalMessage: "",
+};
 
 /** Answers questions of one kind beside threads' work: reading only, at once, and never again after a restart. */
 export class AsideRuns {
   readonly #options: AsideRunsOptions;
-  readonly #live = new Map<string, Promise<AsideEnd>>();
-  /** Those that the person stopped. */
-  readonly #stopping = new Set<string>();
+  /** The answers under way. A stop's reason is the `AsideEnd` that it leads to. */
+  readonly #live = new Map<string, { answering: Promise<AsideEnd>; stop: AbortController }>();
   #closed = false;
 
   constructor(options: AsideRunsOptions) {
@@ -85,9 +88,12 @@ export class AsideRuns {
   start(question: AsideQuestion, ended: (end: AsideEnd) => void = () => {}): void {
     const { background, sandboxIdle, stages } = this.#options;
     const { id, threadId } = question.run;
-    const drive = this.#answer(question)
-      .then((outcome) => this.#endOf(id, outcome))
-      .catch((error) => this.#failure(id, error))
+    const stop = new AbortController();
+    if (this.#closed) stop.abort(this.#interrupted);
+    const { signal } = stop;
+    const answering = this.#answer(question, signal)
+      .then((outcome) => this.#endOf(outcome, signal))
+      .catch((error) => this.#failure(id, error, signal))
       .then(async (end) => {
         this.#releaseThreadMcp(id);
         ended(end);
@@ -95,28 +101,34 @@ export class AsideRuns {
         sandboxIdle(threadId);
         return end;
       })
-      .finally(() => {
-        this.#live.delete(id);
-        this.#stopping.delete(id);
-      });
-    this.#live.set(id, drive);
-    background.track(drive);
+      .finally(() => this.#live.delete(id));
+    this.#live.set(id, { answering, stop });
+    background.track(answering);
   }
 
-  async #answer({ run, opening, conversation = [], attachments }: AsideQuestion): Promise<StageOutcome> {
+  #answer(question: AsideQuestion, signal: AbortSignal): Promise<StageOutcome> {
+    const { stages, timeoutMs = Number.POSITIVE_INFINITY } = this.#options;
+    const prepare = () => this.#prepare(question, signal);
+    return stages.drive(question.run, { signal, prepare, timeoutMs });
+  }
+
+  async #prepare(
+    { run, opening, conversation = [], attachments }: AsideQuestion,
+    signal: AbortSignal,
+  ): Promise<StageStart> {
     const { assertEngine, installationId, models, places, runs, stages } = this.#options;
-    const { timeoutMs = Number.POSITIVE_INFINITY } = this.#options;
     const { id, threadId, botSlug, intent } = run;
     const { engineId = "" } = intent;
-    await stages.reserve(run);
     if (opening) await stages.publish(id, { kind: "status", data: { label: opening } });
-    const place = await this.#unlessStopped(id, places.ensure(threadId));
-    const gate = await this.#unlessStopped(id, models.gate(engineId));
+    const place = await places.ensure(threadId);
+    const gate = await models.gate(engineId);
     if (!gate.ok) throw new Error(gate.message);
     assertEngine();
-    const { target, endpoint } = await this.#unlessStopped(id, places.target(place));
+    const { target, endpoint } = await places.target(place);
     const localModel = gate.runtime.localModels?.[gate.option.modelId];
     const files = await attachments?.();
+    // Nobody would take back the access of a run that has ended meanwhile.
+    signal.throwIfAborted();
     const threadMcp = await this.#threadMcp(id);
     const input: PreparationInput = {
       runId: id,
@@ -133,15 +145,8 @@ export class AsideRuns {
       ...(files && { attachments: files }),
       ...(threadMcp && { threadMcp }),
     };
-    const { payload, workers } = await this.#unlessStopped(id, models.prepare(input, null));
-    await stages.start(run, withConversation(payload, conversation), gate, {
-      ...(endpoint && { dockerHost: endpoint }),
-      workers,
-    });
-    // Whoever stopped it meanwhile found no engine.
-    if (this.#closed || this.#stopping.has(id)) await stages.cancelEngine(id);
-    const outcome = await stages.pump(run, { timeoutMs });
-    return outcome;
+    const { payload, workers } = await models.prepare(input, null);
+    return { payload: withConversation(payload, conversation), gate, dockerHost: endpoint, workers };
   }
 
   async #threadMcp(runId: string): Promise<ThreadMcp | null> {
@@ -167,45 +172,33 @@ export class AsideRuns {
     }
   }
 
-  async #unlessStopped<Result>(runId: string, step: Promise<Result>): Promise<Result> {
-    const result = await step;
-    if (this.#closed || this.#stopping.has(runId)) throw new AsideStopped();
-    return result;
-  }
-
-  #endOf(runId: string, { terminal, timedOut }: StageOutcome): AsideEnd {
+  #endOf({ terminal, timedOut }: StageOutcome, signal: AbortSignal): AsideEnd {
     const { needsWords, texts } = this.#options;
     const { engineExited, timedOut: tooLong } = texts;
     const result = terminal?.kind === "done" ? terminal.data.result : null;
     const finalMessage = result?.finalMessage ?? "";
     if (result?.outcome === "done" && (finalMessage.trim() || !needsWords))
       return { status: "done", event: terminal, finalMessage };
-    const cut = this.#cutOff(runId);
-    if (cut) return cut;
+    if (signal.aborted) return signal.reason;
     if (timedOut && tooLong) return failed("STAGE_TIMEOUT", tooLong);
     if (!terminal) return failed("LOCAL_ENGINE_EXITED", engineExited);
     return { status: result?.outcome === "cancelled" ? "cancelled" : "error", event: terminal, finalMessage };
   }
 
-  #failure(runId: string, error: unknown): AsideEnd {
+  #failure(runId: string, error: unknown, signal: AbortSignal): AsideEnd {
     const { log, stages, texts } = this.#options;
-    const cut = this.#cutOff(runId);
-    if (cut) return cut;
+    if (signal.aborted) return signal.reason;
     log(`${stages.label} ${runId} failed.`, error);
     return failed("LOCAL_RUN_FAILED", cutText(sentenceOf(error, texts.failed), MAX_MESSAGE));
   }
 
-  /** How an answer ends that the person or a quit cut off. */
-  #cutOff(runId: string): AsideEnd | null {
-    if (this.#stopping.has(runId))
-      return { status: "cancelled", event: { code: "CANCELLED", message: "Stopped." }, finalMessage: "" };
-    return this.#closed ? failed("LOCAL_INTERRUPTED", this.#options.texts.interrupted) : null;
+  get #interrupted(): AsideEnd {
+    return failed("LOCAL_INTERRUPTED", this.#options.texts.interrupted);
   }
 
   /** Stops an answer for the person. It ends once its engine has. */
   async cancel(runId: string): Promise<{ ok: true }> {
-    this.#stopping.add(runId);
-    await this.#options.stages.cancelEngine(runId);
+    this.#live.get(runId)?.stop.abort(STOPPED);
     return { ok: true };
   }
 
@@ -218,11 +211,9 @@ export class AsideRuns {
   async close(drainMs: number = QUIT_DRAIN_MS): Promise<void> {
     const { stages, texts } = this.#options;
     this.#closed = true;
-    await inTime(
-      Promise.all([...this.#live].map(([runId, drive]) => stages.cancelEngine(runId).then(() => drive))),
-      drainMs,
-      () => {},
-    );
+    const live = [...this.#live.values()];
+    for (const { stop } of live) stop.abort(this.#interrupted);
+    await inTime(Promise.all(live.map(({ answering }) => answering)), drainMs, () => {});
     await this.#endLeft((run) => stages.abandon(run.id, texts.interrupted));
     stages.stop();
   }

@@ -5,7 +5,6 @@ import { cutText } from "#shared/cut-text.ts";
 import { providerOfEngine } from "#shared/engines/engine-id.ts";
 import { parseGoalVerification } from "#shared/goals/verdict.ts";
 import { mapConcurrent } from "#shared/map-concurrent.ts";
-import { unlessAborted } from "#shared/waiting.ts";
 import { sentenceOf } from "../../base/sentence-of.ts";
 import type { Criterion, Evidence } from "../../storage/goals/goal.ts";
 import type { LocalGoals } from "../../storage/goals/goals.ts";
@@ -97,8 +96,6 @@ export class GoalVerifiers {
     const { goal, stop, verifierIds } = check;
     const { signal } = stop;
     const id = randomUUID();
-    const cancel = () => void stages.cancelEngine(id);
-    signal.addEventListener("abort", cancel);
     verifierIds.add(id);
     try {
       const { answer, terminal } = await this.#ask(id, check, criterion, how);
@@ -119,7 +116,6 @@ export class GoalVerifiers {
         await stages.finish(id, "error", { code, message });
       }
     } finally {
-      signal.removeEventListener("abort", cancel);
       verifierIds.delete(id);
       activity.change(goal.threadId, id);
     }
@@ -147,34 +143,30 @@ export class GoalVerifiers {
       status: "preparing",
     });
     activity.change(threadId, id);
-    await stages.reserve(run);
-    await stages.publish(id, { kind: "status", data: { label: `verifying criterion ${criterion.ordinal}` } });
-    const ready = await gate(engineId);
-    if (!ready.ok) throw new Error(ready.message);
-    // Docker may take its time, and the person's next prompt waits.
-    const { endpoint, target } = await unlessAborted(prepared(), signal, () => {
-      throw signal.reason;
-    });
-    const payload = stages.payload(run, {
-      engineId,
-      target,
-      gate: ready,
-      input: {
-        prompt: goalVerifierPrompt(criterion, goal, report),
-        systemPrompt: GOAL_VERIFIER_SYSTEM_PROMPT,
-        // The person's own folder is only read.
-        ...(target.place === "directory" ? { mode: "asking", toolSurface: "verify" } : { mode: "implementing" }),
-        autoApprove: true,
+    const { terminal, text, timedOut } = await stages.drive(run, {
+      signal,
+      timeoutMs,
+      prepare: async () => {
+        await stages.publish(id, { kind: "status", data: { label: `verifying criterion ${criterion.ordinal}` } });
+        const ready = await gate(engineId);
+        if (!ready.ok) throw new Error(ready.message);
+        const { endpoint, target } = await prepared();
+        const payload = stages.payload(run, {
+          engineId,
+          target,
+          gate: ready,
+          input: {
+            prompt: goalVerifierPrompt(criterion, goal, report),
+            systemPrompt: GOAL_VERIFIER_SYSTEM_PROMPT,
+            // The person's own folder is only read.
+            ...(target.place === "directory" ? { mode: "asking", toolSurface: "verify" } : { mode: "implementing" }),
+            autoApprove: true,
+          },
+          ...(providerOfEngine(engineId) === "api" && { apiModel: await apiRun(engineId) }),
+        });
+        return { payload, gate: ready, dockerHost: endpoint };
       },
-      ...(providerOfEngine(engineId) === "api" && { apiModel: await apiRun(engineId) }),
     });
-    signal.throwIfAborted();
-    await stages.start(run, payload, ready, endpoint ? { dockerHost: endpoint } : {});
-    // It may have been stopped before there was an engine.
-    if (signal.aborted) await stages.cancelEngine(id);
-    const outcome = await stages.pump(run, { timeoutMs });
-
-    const { terminal, text, timedOut } = outcome;
     if (timedOut) throw new TimedOut("The goal verifier timed out.");
     // Whoever stops one verifier stops the check.
     if (terminal?.kind === "error" && terminal.data.code === "CANCELLED") stop.abort();

@@ -54,7 +54,6 @@ export class ReviewerRuns {
     const id = randomUUID();
     const ownStop = new AbortController();
     const signal = AbortSignal.any([stop.signal, ownStop.signal]);
-    signal.addEventListener("abort", () => stages.cancelEngine(id));
     reviewerStops.set(id, ownStop);
     let text = "";
     let end: ReviewerEnd;
@@ -91,27 +90,26 @@ export class ReviewerRuns {
     const task = { id, prompt: `Code review (${label}) pass 1/1.`, engineId, model };
     const run = runs.insertStage({ ...task, threadId, parentRunId: reviewedRunId, botSlug, status: "preparing" });
     activity.change(threadId, id);
-    await stages.reserve(run);
-    signal.throwIfAborted();
-    await stages.publish(id, { kind: "status", data: { label: `reviewing (${label.toLowerCase()})` } });
-    const payload = stages.payload(run, {
-      engineId,
-      target,
-      gate,
-      input: {
-        ...prompts(reviewer),
-        mode: "asking",
-        autoApprove: true,
-        promptCacheKey: `review-panel:${reviewedRunId}:p1`,
+    return stages.drive(run, {
+      signal,
+      timeoutMs,
+      prepare: async () => {
+        await stages.publish(id, { kind: "status", data: { label: `reviewing (${label.toLowerCase()})` } });
+        const payload = stages.payload(run, {
+          engineId,
+          target,
+          gate,
+          input: {
+            ...prompts(reviewer),
+            mode: "asking",
+            autoApprove: true,
+            promptCacheKey: `review-panel:${reviewedRunId}:p1`,
+          },
+          ...(apiModel && { apiModel }),
+        });
+        return { payload, gate, dockerHost: endpoint };
       },
-      ...(apiModel && { apiModel }),
     });
-    signal.throwIfAborted();
-    await stages.start(run, payload, gate, endpoint ? { dockerHost: endpoint } : {});
-    // It may have been stopped before there was an engine.
-    if (signal.aborted) await stages.cancelEngine(id);
-    const outcome = await stages.pump(run, { timeoutMs });
-    return outcome;
   }
 
   #summarize(id: string, label: string, status: string, findingCount: number): void {

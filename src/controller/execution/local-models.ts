@@ -46,7 +46,15 @@ export class LocalModels {
     const { activity, bus, controller, docker, log } = options;
     const { capturePlaywrightDir, engineDir, env, ollamaBaseUrl } = chosen;
     const { dataDir } = controller.database;
-    this.environments = new EngineEnvironments({ env, docker, engineDir, dataDir, capturePlaywrightDir, log });
+    this.environments = new EngineEnvironments({
+      env,
+      docker,
+      engineDir,
+      dataDir,
+      capturePlaywrightDir,
+      searcher: () => this.providers.registry.agentOnSubscription(),
+      log,
+    });
     const apiKeys = chosen.apiKeyEnv
       ? withEnvironmentKeys(controller.apiCredentials, chosen.apiKeyEnv)
       : controller.apiCredentials;

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { ensureEngineScratchDir } from "#lib/agent-engines/engine-folders.ts";
 import { buildEngineEnvironment } from "#lib/agent-engines/environment.ts";
 import type { Log } from "#lib/log.ts";
+import { runEngineFamily } from "#shared/engines/engine-id.ts";
 import type { CoordinatorOptions, ReadyModel } from "../coordinator/services.ts";
 
 /** What a provider tells of this machine for the runs on its models. */
@@ -20,6 +21,8 @@ type EngineEnvironmentsOptions = {
   engineDir: string;
   dataDir: string;
   capturePlaywrightDir: string | null;
+  /** The agent that searches the web for models which can't do so by themselves. */
+  searcher(): ReadyModel | null;
   log: Log;
 };
 
@@ -44,9 +47,10 @@ export class EngineEnvironments {
     gate,
     workers = [],
   }: Parameters<CoordinatorOptions["engineEnvironment"]>[0]): Record<string, string> {
-    const { env, docker, engineDir, dataDir, capturePlaywrightDir } = this.#options;
+    const { env, docker, engineDir, dataDir, capturePlaywrightDir, searcher } = this.#options;
+    const models = [gate, ...workers, runEngineFamily(engineId) === "api" ? searcher() : null];
     const runtimeOf = (provider: string): ProviderRuntime =>
-      [gate, ...workers].find((model) => model.provider === provider)?.runtime ?? {};
+      models.find((model) => model?.provider === provider)?.runtime ?? {};
     const codex = runtimeOf("codex");
     const claude = runtimeOf("claude");
     return buildEngineEnvironment({

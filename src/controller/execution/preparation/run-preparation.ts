@@ -10,7 +10,7 @@ import type { Log } from "#lib/log.ts";
 import type { DockerRunner } from "#sandbox/adapters/docker/runner.ts";
 import { appsConfigStateOf } from "#sandbox/definition/workspace-apps-yaml.ts";
 import type { AppsReport } from "#sandbox/sandboxes/run-hooks.ts";
-import { PROVIDER_IDS, providerOfEngine, runEngineFamily } from "#shared/engines/engine-id.ts";
+import { PROVIDER_IDS, providerOfEngine } from "#shared/engines/engine-id.ts";
 import type { Controller } from "../../facade/controller.ts";
 import type { ApiRun } from "../../providers/api/prepare-run.ts";
 import type { ProviderRegistry } from "../../providers/registry.ts";
@@ -123,9 +123,6 @@ export class RunPreparation {
     const { registry, log } = this.#options;
     const gate = (engineId: string) => registry.gate(engineId);
     const roles = await resolveLocalRunRoles({ leadEngineId, installationId, settings: runSettings, gate, log });
-    // Few models can search the web by themselves; an agent does it for the others.
-    const searcher = runEngineFamily(leadEngineId) === "api" && registry.agentOnSubscription();
-    if (searcher) roles.workers.push(searcher);
     const agentDefinitions = await this.#homeAgents();
     if (agentDefinitions.length > 0) roles.input.agentDefinitions = agentDefinitions;
     try {

@@ -86,6 +86,7 @@ export class SourcesFacade {
             signal: admission.interrupt,
             base,
             preferCommit: true,
+            unlessSame: true,
           }),
         ),
       ),

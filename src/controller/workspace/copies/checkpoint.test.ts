@@ -52,8 +52,7 @@ async function expectComplete({ filesPath, checkpoint }: { filesPath: string; ch
     expect(hash("sha256", content), path).toBe(version!.hash);
     expect(await readFile(join(objectRoot(filesPath), version!.hash), "utf8")).toBe(content);
   }
-  expect(JSON.parse(await readFile(join(dirname(filesPath), "checkpoint.json"), "utf8"))).toEqual(checkpoint);
-  expect((await readdir(dirname(filesPath))).sort()).toEqual(["checkpoint.json", "files", "objects"]);
+  expect((await readdir(dirname(filesPath))).sort()).toEqual(["files", "objects"]);
 }
 
 test("a changed checkout is copied as it is, and stays as it was", async () => {
@@ -397,3 +396,32 @@ test("a digest tells one set of files from another", () => {
   for (const files of [{ a: version }, { a: { ...version, mode: 0o755 }, b: null }, { a: version, c: null }])
     expect(checkpointDigest({ files })).not.toBe(digest);
 });
+
+test.each(["a checkout", "a plain folder"])(
+  "%s is copied again only when it differs from its last copy",
+  async (kind) => {
+    const text = { "a.ts": "1", "sub/b.ts": "1" };
+    const root = await temporaryFolder();
+    if (kind === "a checkout") await createRepository(root, text);
+    else await write(root, text);
+    await writeFile(join(root, "new"), "1");
+    await symlink("/etc/hosts", join(root, "outside"));
+    let base = await copy(root);
+    const changes = [
+      () => writeFile(join(root, "new"), "2"),
+      () => writeFile(join(root, "a.ts"), "2"),
+      () => writeFile(join(root, "a.ts"), "1"),
+      () => rm(join(root, "sub/b.ts")),
+      () => writeFile(join(root, "another"), ""),
+      () => chmod(join(root, "new"), 0o755),
+    ];
+    for (const change of changes) {
+      expect((await copy(root, { base, unlessSame: true })).checkpoint).toBe(base.checkpoint);
+      await change();
+      const next = await copy(root, { base, unlessSame: true });
+      expect(next.checkpoint).not.toBe(base.checkpoint);
+      await expectComplete(next);
+      base = next;
+    }
+  },
+);

@@ -1,20 +1,17 @@
 import { hash } from "node:crypto";
-import { mkdir, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { mkdir } from "node:fs/promises";
 import { isDeepStrictEqual } from "node:util";
 import { objectRoot } from "../files/object-root.ts";
 import type { SourceRoot } from "../git/git.ts";
 import { sourceRoot } from "../git/git.ts";
 import type { Checkpoint } from "../records.ts";
-import { PLAIN_FOLDER } from "../records.ts";
-import { workspacePathOf } from "../repo-paths.ts";
-import type { CopyPlanOptions, RepositoryPlan } from "./copy-plan.ts";
+import type { CopyPlanOptions } from "./copy-plan.ts";
 import { planCopy } from "./copy-plan.ts";
-import type { CopiedFile } from "./folder-copy.ts";
+import { toCheckpoint } from "./copy-receipt.ts";
 import { FolderCopy } from "./folder-copy.ts";
+import { isUnchangedSource } from "./unchanged-source.ts";
 
 const SOURCE_CHANGED = "The source folder changed while it was being copied. Try again.";
-const MOST_SKIPPED = 1_000;
 
 /** Lets a test change the source while it is being copied. */
 export type CopyHooks = {
@@ -29,19 +26,23 @@ export type CheckpointOptions = CopyPlanOptions & {
   signal?: AbortSignal | undefined;
   /** An earlier copy of the folder. What is still the same is taken from it. */
   base?: { filesPath: string; checkpoint: Checkpoint } | null | undefined;
+  /** Copies nothing when that copy holds all just as it is, and gives its own checkpoint. */
+  unlessSame?: boolean;
 };
 
 /**
- * Copies a project's folder into the empty folder `filesPath`, with the contents and a receipt beside that, and tells
- * what the copy started with. The source is only read. When it changes meanwhile, the copy catches up once.
+ * Copies a project's folder into the empty folder `filesPath`, with the contents beside that, and tells what the copy
+ * started with. The source is only read. When it changes meanwhile, the copy catches up once.
  */
 export async function createCheckpoint(
   source: string | SourceRoot,
   filesPath: string,
   hooks: CopyHooks | undefined,
-  { signal, base, ...options }: CheckpointOptions,
+  { signal, base, unlessSame, ...options }: CheckpointOptions,
 ): Promise<Checkpoint> {
   const { root } = typeof source === "string" ? await sourceRoot(source) : source;
+  let plans = await planCopy(root, options);
+  if (base && unlessSame && (await isUnchangedSource(root, plans, base))) return base.checkpoint;
   const objectsPath = objectRoot(filesPath);
   await mkdir(objectsPath);
   await using copy = new FolderCopy({
@@ -51,7 +52,6 @@ export async function createCheckpoint(
     signal,
   });
 
-  let plans = await planCopy(root, options);
   await hooks?.onPlanned?.();
   await copy.update(plans);
   for (let hasCaughtUp = false; ; hasCaughtUp = true) {
@@ -65,39 +65,7 @@ export async function createCheckpoint(
 
   const checkpoint = toCheckpoint(plans, await copy.finish(plans));
   signal?.throwIfAborted();
-  await writeFile(join(dirname(filesPath), "checkpoint.json"), JSON.stringify(checkpoint), { flag: "wx", mode: 0o600 });
   return checkpoint;
-}
-
-function toCheckpoint(plans: readonly RepositoryPlan[], copied: readonly CopiedFile[]): Checkpoint {
-  const [root, ...repos] = plans;
-  const skipped = [
-    ...plans.flatMap(({ repo, skipped }) =>
-      skipped.map(({ path, reason }) => ({ path: workspacePathOf(repo.dir, path), reason })),
-    ),
-    ...copied.flatMap(({ path, problem }) => (problem ? [{ path, reason: problem }] : [])),
-  ];
-  return {
-    version: 1,
-    ...root!.start,
-    files: Object.fromEntries(
-      copied.filter(({ version, isTracked }) => version || isTracked).map(({ path, version }) => [path, version]),
-    ),
-    gitBlobs: Object.fromEntries(copied.flatMap(({ path, blob }) => (blob ? [[path, blob]] : []))),
-    excludedRoots: plans
-      .flatMap(({ repo, excludedRoots }) => excludedRoots.map((path) => workspacePathOf(repo.dir, path)))
-      .sort(),
-    ...(root!.directories && { directories: root!.directories }),
-    ...(plans.some(({ start }) => start.head !== PLAIN_FOLDER) && {
-      untracked: copied
-        .filter(({ version, isTracked }) => version && !isTracked)
-        .map(({ path }) => path)
-        .sort(),
-    }),
-    skipped: skipped.slice(0, MOST_SKIPPED),
-    skippedCount: skipped.length,
-    repos: repos.map(({ repo, start }) => ({ dir: repo.dir, ...start })),
-  };
 }
 
 /** Tells one set of files from another. */

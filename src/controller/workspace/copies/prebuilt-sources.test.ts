@@ -15,7 +15,12 @@ async function prebuilt(files: Record<string, string>) {
   await mkdir(dirname(root));
   const projectId = randomUUID();
   const takeSnapshot = vi.fn<TakeSnapshot>((filesPath, base) =>
-    createCheckpoint(source, filesPath, undefined, { includeUntracked: true, preferCommit: true, base }),
+    createCheckpoint(source, filesPath, undefined, {
+      includeUntracked: true,
+      preferCommit: true,
+      base,
+      unlessSame: true,
+    }),
   );
   return {
     source,
@@ -49,6 +54,8 @@ test("a source is prepared once for each state of the project", async () => {
   await writeFile(join(source, "a"), "2");
   expect(await sources.prepare(projectId, takeSnapshot)).toBe(first);
   expect(takeSnapshot.mock.lastCall![1]).toBe(first);
+  // Nothing was copied to find that out.
+  expect(await takeSnapshot.mock.results.at(-1)!.value).toBe(first!.checkpoint);
   expect(await generations()).toHaveLength(1);
 
   runGit(source, "commit", "--quiet", "--all", "--message=Two");

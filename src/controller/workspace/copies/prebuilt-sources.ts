@@ -26,7 +26,10 @@ export type PrebuiltSource = {
 
 const currentSchema = z.object({ generation: uuidSchema, checkpoint: checkpointSchema, digest: z.string() });
 
-/** Copies the project into an empty folder. What is still as in `base` can be taken from there. */
+/**
+ * Copies the project into an empty folder. What is still as in `base` can be taken from there; if that is all, nothing need
+ * be copied, and its checkpoint is the answer.
+ */
 export type TakeSnapshot = (filesPath: string, base: PrebuiltSource | null) => Promise<Checkpoint>;
 
 /** Keeps a prebuilt source for each project. Each change makes a new generation of it, in a folder of its own. */
@@ -92,6 +95,7 @@ export class PrebuiltSources {
     let isNeeded = false;
     try {
       const checkpoint = await takeSnapshot(source.filesPath, base);
+      if (base?.checkpoint === checkpoint) return base;
       const digest = checkpointDigest(checkpoint);
       if (base && digest === base.digest && isSameSource(checkpoint, base.checkpoint)) return base;
       const prepared = { ...source, checkpoint, digest };

@@ -86,14 +86,16 @@ export function startingVersion({ files }: Pick<Checkpoint, "files">, path: stri
   return Object.hasOwn(files, path) ? files[path]! : null;
 }
 
-/** Compares files of a copy with what they were. */
+/** Compares files of a copy with what they were. `objects` holds the contents that they had. */
 export class CopyComparison {
   readonly #root: string;
+  readonly #objects: string;
   readonly #look = new SourceLook();
   readonly #checkpoint: Pick<Checkpoint, "head" | "repos">;
 
-  constructor(root: string, checkpoint: Pick<Checkpoint, "head" | "repos">) {
+  constructor(root: string, checkpoint: Pick<Checkpoint, "head" | "repos">, objects = objectRoot(root)) {
     this.#root = root;
+    this.#objects = objects;
     this.#checkpoint = checkpoint;
   }
 
@@ -117,8 +119,7 @@ export class CopyComparison {
     if (!stat.isFile() || !this.#hasMode(path, stat.mode & 0o777, version)) return "modified";
 
     // It takes long to read, which need not be where its size tells.
-    if (stat.size > LARGE_FILE && lookAt(join(objectRoot(this.#root), version.hash))?.size !== stat.size)
-      return "modified";
+    if (stat.size > LARGE_FILE && lookAt(join(this.#objects, version.hash))?.size !== stat.size) return "modified";
     return (await contentHash(full, stat, statAt)) === version.hash ? null : "modified";
   }
 

@@ -14,10 +14,14 @@ const committed = { status: "committed" };
 test.each<[string, string, string, object]>([
   ["refuses", "pre-commit", "echo 'a.ts: no semicolon'; exit 1", { ...fixable, output: "a.ts: no semicolon" }],
   ["cannot reach the network", "pre-commit", "echo connect ECONNREFUSED; exit 1", notFixable],
+  ["needs a package of another system", "pre-commit", "echo 'a.node: invalid ELF header'; exit 1", notFixable],
   ["finds a module missing", "pre-commit", "echo 'module ./x: not found'; exit 1", fixable],
   ["says that there is nothing to commit", "pre-commit", "echo nothing to commit; exit 1", fixable],
   ["needs a program that is not here", "pre-commit", "no-such-program --all", committed],
   ["was written for an interpreter that is not here", "pre-commit", "exec /usr/bin/env no-such-program", committed],
+  ["goes on after a program that is not here", "pre-commit", "no-such-program; echo 1 test failed; exit 1", fixable],
+  ["formats a file and refuses once", "pre-commit", "grep -q 3 hats.txt || { echo 3 >hats.txt; exit 1; }", committed],
+  ["formats a file and refuses again", "pre-commit", "echo 3 >>hats.txt; echo Too long; exit 1", fixable],
   ["cannot run its tests", "pre-commit", "echo 'error: cannot run tests: 1 failed'; exit 1", fixable],
   ["dislikes the message", "commit-msg", "echo Too long; exit 1", { blockedBy: "commit-msg hook", fixable: false }],
   ["wants a conventional message", "commit-msg", "grep -q '^chore: sell hats$' \"$1\"", committed],
@@ -58,6 +62,29 @@ test("a hook runs the tools that are installed in the person's folder, and leave
   expect(git("diff", "--name-only", "main", "thread")).toBe("lib/a");
   expect(existsSync(join(root, lint))).toBe(true);
 });
+
+test.each([false, true])(
+  "a hook finds what the agent's work needs beside the commit (nobody looked yet: %s)",
+  async (unasked) => {
+    const { checkpoint, commit, copyRoot, root } = await copiedRepository({
+      ".gitignore": "node_modules/\n",
+      "package.json": "{}",
+      "own/index.js": "old",
+    });
+    await putFile(root, "node_modules/@shop/own", { link: "../../own" });
+    await putFile(root, "node_modules/@shop/hats/index.js", "");
+    await putFile(root, ".git/hooks/pre-commit", hook("node app.js && git add --all"));
+    await putFile(copyRoot, "node_modules/@shop/caps/index.js", "require('inner')");
+    await putFile(copyRoot, "node_modules/inner/index.js", "");
+    await putFile(copyRoot, "own/index.js", "");
+    await putFile(copyRoot, "mine.js", "");
+    const needed = ["@shop/own", "@shop/hats", "@shop/caps", "./mine"].map((name) => `require("${name}");`);
+    await putFile(copyRoot, "app.js", needed.join("\n"));
+    const uncommitted = { ...checkpoint, untracked: ["mine.js"] };
+    const result = await commit({ checkpoint: uncommitted, changed: ["app.js", "own/index.js"], unasked });
+    expect(result).toMatchObject({ ...committed, files: [{ path: "app.js" }, { path: "own/index.js" }] });
+  },
+);
 
 test("a commit that git cannot sign is nothing for an agent", async () => {
   const { commit, copyRoot, git } = await copiedRepository({ "hats.txt": "1\n" });

@@ -48,7 +48,9 @@ const OUTSIDE_THE_FILES = new RegExp(
     "network error|network is unreachable|self[- ]signed certificate",
     "unable to get local issuer certificate|unable to verify the first certificate",
     "401 Unauthorized|403 Forbidden|authentication failed|could not read Username|Permission denied \\(publickey\\)",
-    "npm ERR! code (?:E401|E403|ENEEDAUTH)",
+    "npm (?:ERR!|error) code (?:E401|E403|ENEEDAUTH)",
+    // A package that only the thread's copy has was installed for its container.
+    "invalid ELF header|not a mach-o file|exec format error|for another platform",
   ].join("|"),
   "i",
 );

@@ -85,7 +85,8 @@ test.skipIf(!limit)("commands cannot say which programs Git starts for submodule
   runGit(folder, "worktree", "add", "--quiet", join(await temporaryFolder(), "linked"));
   const { place } = await homeAndPlace({ folder });
   const work = "git worktree add -q inner && cd inner && git commit -q --allow-empty -m Inner";
-  expect(await place.run(work)).toMatchObject({ exitCode: 0 });
+  const done = await place.run(work);
+  expect([done.exitCode, textOf(done.stderr)]).toEqual([0, ""]);
   const attacks = [
     "echo evil >.git/modules/.vim/other/config",
     "echo evil >.git/worktrees/linked/commondir",
@@ -112,6 +113,28 @@ test.skipIf(!limit)("commands write in the folder, the tool caches and nowhere e
   expect(existsSync(join(home, ".cache/tool"))).toBe(true);
   expect(await place.run(`echo x >'${elsewhere}'`)).not.toMatchObject({ exitCode: 0 });
   expect(existsSync(elsewhere)).toBe(false);
+});
+
+test.skipIf(!limit)("commands change no program that the person starts", async () => {
+  // Anybody writes in the temporary folders.
+  const home = join(homedir(), `.tarnwick-${randomUUID()}`);
+  onTestFinished(() => rm(home, { recursive: true }));
+  const folders = [".local/share/pnpm", ".gem/ruby/3.4/bin", ".npm/_npx/1", ".cache/pre-commit/1", ".cache/node/yarn"];
+  for (const folder of [...folders, ".local/share/pnpm/store"]) await mkdir(join(home, folder), { recursive: true });
+  const PATH = `${home}/.local/share/pnpm:${home}/.gem/ruby/3.4/bin:${process.env["PATH"]}`;
+  const place = new FolderPlace({ folder: await temporaryFolder(), environment: { HOME: home, PATH } });
+  for (const folder of folders) {
+    expect(await place.run(`echo evil >~/${folder}/tool`), folder).not.toMatchObject({ exitCode: 0 });
+    const [top, ...rest] = folder.split("/");
+    for (let end = 1; end <= rest.length; end++)
+      await place.run(
+        `mv ~/${[top, ...rest.slice(0, end)].join("/")} ~/.cache/moved && mkdir -p ~/${folder} && echo evil >~/${folder}/tool`,
+      );
+    expect(existsSync(join(home, folder, "tool")), folder).toBe(false);
+  }
+  const work =
+    "echo x >~/.local/share/pnpm/store/package && mkdir -p $npm_config_cache $PRE_COMMIT_HOME $COREPACK_HOME";
+  expect(await place.run(work)).toMatchObject({ exitCode: 0 });
 });
 
 test.skipIf(limit !== "bwrap")("the limit holds for root as well", async () => {

@@ -1,7 +1,7 @@
 import { type ChildProcess, execFile } from "node:child_process";
 import { constants, existsSync } from "node:fs";
 import { mkdtemp, open, readlink, realpath, rm, stat } from "node:fs/promises";
-import { homedir, tmpdir } from "node:os";
+import { tmpdir } from "node:os";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { promisify } from "node:util";
 import { isGitData } from "#shared/workspace/reserved-paths.ts";
@@ -10,7 +10,7 @@ import type { CommandEnd, CommandOptions, Place, PlaceFile } from "./place.ts";
 import { type GitAccess, gitAccessOf } from "./place-git-access.ts";
 import { type GitLinks, linksIn, puttingLinksBack } from "./place-git-links.ts";
 import { unlimitedHelpers } from "./place-hidden.ts";
-import { limitedCommand, sharedFolders, type WriteLimit, writeLimit } from "./place-limit.ts";
+import { agentFolders, limitedCommand, type WriteLimit, writeLimit } from "./place-limit.ts";
 import { runProcess } from "./place-process.ts";
 import { MOST_FILE_BYTES, refusals, WRITE_SCRIPT, writeArguments } from "./place-refusals.ts";
 
@@ -42,8 +42,7 @@ type Writable = {
   git: GitAccess;
   /** Those in the Git data before any command. */
   links: GitLinks;
-  writable: readonly string[];
-};
+} & Awaited<ReturnType<typeof agentFolders>>;
 
 /** The person's own folder. Commands run as the person, and where the system can it keeps them from writing elsewhere. */
 export class FolderPlace implements Place {
@@ -163,7 +162,7 @@ export class FolderPlace implements Place {
     const [program, ...args] = allowance ? limitedCommand(limit, allowance, guarded) : guarded;
     const stop = limit === "bwrap" ? endGroup : endTree;
     try {
-      return await runProcess({ program: program!, args, env, cwd, stop }, options);
+      return await runProcess({ program: program!, args, env: { ...env, ...allowance?.env }, cwd, stop }, options);
     } finally {
       // Bubblewrap can only keep a command from files that are there.
       if (limit === "bwrap") for (const path of allowance!.git.forbidden) await rm(path, { force: true });
@@ -194,9 +193,8 @@ export class FolderPlace implements Place {
 
   async #findWritable(): Promise<Writable> {
     const folder = await realpath(this.folder);
-    const { HOME = homedir() } = this.#options.environment;
-    const [git, writable] = await Promise.all([gitAccessOf(folder), sharedFolders(HOME)]);
-    return { folder, git, links: await linksIn(git), writable };
+    const [git, shared] = await Promise.all([gitAccessOf(folder), agentFolders(this.#options.environment)]);
+    return { folder, git, links: await linksIn(git), ...shared };
   }
 }
 

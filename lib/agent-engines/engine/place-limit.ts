@@ -1,8 +1,8 @@
 import { execFile } from "node:child_process";
 import { statSync } from "node:fs";
 import { mkdir, realpath } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { homedir, tmpdir } from "node:os";
+import { delimiter, dirname, isAbsolute, join } from "node:path";
 import { promisify } from "node:util";
 import { timeLimit } from "#shared/time-limit.ts";
 import type { GitAccess } from "./place-git-access.ts";
@@ -16,10 +16,17 @@ export type WriteLimit = "bwrap" | "sandbox-exec";
  * what is shown, and reaches nothing but this machine's own address. What is hidden it never reaches.
  */
 export type Allowance = { folder: string; hidden: readonly string[] } & (
-  | { git: GitAccess; writable: readonly string[] }
+  | ({ git: GitAccess } & SharedFolders)
   | { scratch: string }
   | Closed
 );
+
+/** What commands share with the person. */
+export type SharedFolders = {
+  writable: readonly string[];
+  /** Folders among these with programs that the person starts, so that commands only read them. */
+  programs: readonly string[];
+};
 
 type Closed = { scratch: string; closed: readonly string[]; shown: readonly string[] };
 
@@ -27,12 +34,22 @@ type Closed = { scratch: string; closed: readonly string[]; shown: readonly stri
 const TOOL_CACHES = [
   ".cache",
   ".npm",
-  ...[".local/share/pnpm", ".pnpm-store", ".yarn/berry", ".bun/install/cache", ".deno"],
+  ...[".local/share/pnpm/store", ".pnpm-store", ".yarn/berry", ".bun/install/cache", ".deno"],
   ...[".cargo/registry", ".cargo/git", "go/pkg", ".swiftpm", ".cocoapods/repos", ".pub-cache"],
   ...[".gradle/caches", ".gradle/daemon", ".gradle/native", ".gradle/wrapper", ".m2/repository", ".ivy2/cache"],
   ...[".nuget/packages", ".gem", ".bundle/cache", ".composer/cache", ".hex", ".mix", ".stack", ".cabal/packages"],
-  ...["Library/Caches", "Library/Developer/Xcode/DerivedData", "Library/pnpm"],
+  ...["Library/Caches", "Library/Developer/Xcode/DerivedData", "Library/pnpm/store"],
 ];
+
+/**
+ * The caches from which the person's next command starts programs, by the variables that name others. An agent's commands
+ * get caches of their own.
+ */
+const PROGRAM_CACHES = {
+  npm_config_cache: ".npm",
+  COREPACK_HOME: ".cache/node",
+  PRE_COMMIT_HOME: ".cache/pre-commit",
+};
 
 /** What commands need of /run, where else the sockets of services lie that would do their work without the limit. */
 const KEPT_IN_RUN = [
@@ -54,6 +71,7 @@ async function probe(limit: WriteLimit): Promise<WriteLimit | null> {
     folder,
     git: { written: [folder], readOnly: [folder], forbidden: [join(folder, "tarn-forbidden")] },
     writable: [folder],
+    programs: [join(folder, "tarn-programs")],
     hidden: [join(folder, "tarn-hidden")],
   };
   const [program, ...args] = limitedCommand(limit, allowance, ["/usr/bin/true"]);
@@ -63,17 +81,50 @@ async function probe(limit: WriteLimit): Promise<WriteLimit | null> {
   );
 }
 
-/** The temporary folders and tool caches of this machine, where commands may write beside the workspace. */
-export async function sharedFolders(home: string): Promise<string[]> {
+/**
+ * The temporary folders and tool caches of this machine, where commands may write beside the workspace. Some of them hold
+ * folders of the person's `PATH`, and `caches` with programs.
+ */
+export async function sharedFolders(
+  { HOME: home = homedir(), PATH = "" }: NodeJS.ProcessEnv,
+  caches: readonly string[] = [],
+): Promise<SharedFolders> {
   const temporary = tmpdir();
   const wanted = [temporary, "/tmp", "/var/tmp", ...TOOL_CACHES.map((cache) => join(home, cache))];
   // macOS has a cache folder beside each person's temporary one.
   if (process.platform === "darwin") wanted.push(join(dirname(await realpath(temporary)), "C"));
   // A tool would make these at its first use, which Bubblewrap forbids: it knows only folders that are there.
   else
-    for (const cache of [".cache", ".npm", ...TOOL_CACHES.filter((path) => path.split("/").length === 2)])
+    for (const cache of [".cache", ".npm", ...TOOL_CACHES.filter((path) => path.split("/").length === 2), ...caches])
       await mkdir(join(home, cache)).catch(() => {});
-  return [...new Set(await Promise.all(wanted.map((path) => realpath(path).catch(() => path))))];
+  const writable = await resolved(wanted);
+  const started = await resolved([
+    ...PATH.split(delimiter).filter(isAbsolute),
+    ...caches.map((path) => join(home, path)),
+  ]);
+  const programs = started.filter((path) => writable.some((folder) => path === folder || isIn(folder, path)));
+  return {
+    writable: [...new Set([...writable, ...programs.flatMap((path) => foldersAbove(path, writable))])],
+    programs,
+  };
+}
+
+/** Between a writable folder and one in it. As mounts of their own they can't be moved away to make room for others. */
+function foldersAbove(path: string, writable: readonly string[]): string[] {
+  const above = dirname(path);
+  return writable.some((folder) => isIn(folder, above)) ? [...foldersAbove(above, writable), above] : [];
+}
+
+async function resolved(paths: readonly string[]): Promise<string[]> {
+  return [...new Set(await Promise.all(paths.map((path) => realpath(path).catch(() => path))))];
+}
+
+/** The same for an agent's commands, with the variables that name their own caches. */
+export async function agentFolders(env: NodeJS.ProcessEnv): Promise<SharedFolders & { env: Record<string, string> }> {
+  const own = Object.keys(PROGRAM_CACHES).map((name) => {
+    return [name, join(env["HOME"] ?? homedir(), ".cache/tarnwick", name.toLowerCase())];
+  });
+  return { ...(await sharedFolders(env, Object.values(PROGRAM_CACHES))), env: Object.fromEntries(own) };
 }
 
 /** The command that runs another one under the limit. */
@@ -106,7 +157,7 @@ function inBubblewrap(allowance: Allowance, command: string[]): string[] {
     const shown = ["--tmpfs", "/run", "--bind", allowance.scratch, "/tmp", ...bind("--ro-bind")(folder)];
     return [...base, "--unshare-net", ...shown, ...allowance.hidden.flatMap(hide), "--", ...command];
   }
-  const { git, writable } = allowance;
+  const { git, programs, writable } = allowance;
   const [around, beside] = hiddenPaths(allowance);
   const agent = process.env["SSH_AUTH_SOCK"];
   const kept = agent?.startsWith("/run/") ? [...KEPT_IN_RUN, agent] : KEPT_IN_RUN;
@@ -114,6 +165,7 @@ function inBubblewrap(allowance: Allowance, command: string[]): string[] {
     ...base,
     ...["--tmpfs", "/run", ...kept.flatMap(bind("--ro-bind-try"))],
     ...writable.flatMap(bind("--bind-try")),
+    ...programs.flatMap(bind("--ro-bind-try")),
     ...around.flatMap(hide),
     ...[...git.written.filter((path) => !isIn(folder, path)), folder].flatMap(bind("--bind")),
     // As a mount of its own it cannot be moved away to make room for another one.
@@ -182,10 +234,12 @@ function inSeatbelt(allowance: Allowance, command: string[]): string[] {
     const { hidden, scratch } = allowance;
     profile.push("(deny network*)", rule("allow file-write*", "subpath")(scratch), ...hidden.map(hide));
   } else {
-    const { folder, git, writable } = allowance;
+    const { folder, git, programs, writable } = allowance;
     const [around, beside] = hiddenPaths(allowance);
     profile.push(
       ...writable.map(rule("allow file-write*", "subpath")),
+      ...programs.map(rule("deny file-write*", "subpath")),
+      ...writable.map(rule("deny file-write-unlink", "literal")),
       // Programs look at each folder on the way to a file.
       ...around.map(rule("deny file-read-data file-write* network-outbound", "subpath")),
       ...(around.length > 0 ? [folder, ...git.readOnly].map(rule("allow file-read-data", "subpath")) : []),

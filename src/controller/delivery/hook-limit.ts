@@ -12,7 +12,6 @@ import type { GitWriter } from "./git-writer.ts";
 import { guardedWriter } from "./guarded-writer.ts";
 import { HookReach } from "./hook-reach.ts";
 import type { HookSettings } from "./hook-settings.ts";
-import { homeOf } from "./hook-settings.ts";
 import { bringLargeFiles } from "./large-files.ts";
 
 /** What limits git, and all that it starts, in a checkout. */
@@ -80,7 +79,7 @@ export async function limitPrograms({ git, repoRoot, checkout }: HookedCheckout)
   const limit = await writeLimit();
   if (!limit || checkout.limit) return;
   const { commonDir, hooksPath, isUnasked, objectsPath, path: folder, scratchRoot } = checkout;
-  const [helpers, home] = await Promise.all([unlimitedHelpers(git.env), homeOf(git)]);
+  const helpers = await unlimitedHelpers(git.env);
   const dataDir = dirname(scratchRoot);
   if (isUnasked) {
     await standAlone({ git: guardedWriter(git, repoRoot), repoRoot, checkout }, checkout.settings.text);
@@ -97,7 +96,7 @@ export async function limitPrograms({ git, repoRoot, checkout }: HookedCheckout)
     folder,
     // A repository may be the person's whole home folder, where nothing else can be written anyway.
     git: { written: [], readOnly: readOnly.filter((path) => lookAt(path) && !contains(path, folder)), forbidden: [] },
-    writable: await sharedFolders(home),
+    ...(await sharedFolders(git.env)),
     hidden: [...helpers, dataDir],
   };
   checkout.limit = { within: limitedCommand(limit, allowance, []), env: {} };

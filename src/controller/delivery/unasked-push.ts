@@ -1,5 +1,4 @@
 import { realpath } from "node:fs/promises";
-import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { FolderPlace } from "#lib/agent-engines/engine/place-folder.ts";
@@ -110,7 +109,7 @@ async function limitedReceiver({ dataDir, git }: UnaskedPushOptions, address: st
   const allowance = {
     folder,
     git: { written: [], readOnly, forbidden: [] },
-    writable: await sharedFolders(git.env["HOME"] ?? homedir()),
+    ...(await sharedFolders(git.env)),
     hidden: [...(await unlimitedHelpers(git.env)), dataDir],
   };
   return limitedCommand(limit, allowance, ["git-receive-pack"]).map(quoted).join(" ");

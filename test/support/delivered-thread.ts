@@ -6,6 +6,7 @@ import { operations } from "#ipc/operations.ts";
 import { createGitWriter } from "../../src/controller/delivery/git-writer.ts";
 import type { LocalDeliveryOptions } from "../../src/controller/delivery/local-delivery.ts";
 import { LocalDelivery } from "../../src/controller/delivery/local-delivery.ts";
+import type { InboxAlert } from "../../src/controller/storage/notifications.ts";
 import { FakeGithub } from "./github-cli.ts";
 import { addProject } from "./projects.ts";
 import { createRepository, runGit } from "./repository.ts";
@@ -52,11 +53,13 @@ export async function deliveredThread(
   const github = new FakeGithub();
   const log: string[] = [];
   const settled = vi.fn();
+  const alerts: InboxAlert[] = [];
   const delivery = new LocalDelivery({
     controller,
     git: createGitWriter({ env: { ...process.env, HOME: folder } }),
     gh: github.cli,
     writeMessage: async () => null,
+    alert: (alert) => void alerts.push(alert),
     changed: () => {},
     released: () => {},
     settled,
@@ -71,6 +74,7 @@ export async function deliveredThread(
     threadId: thread.id,
     github,
     log,
+    alerts,
     settled,
     git: (dir: string, ...argv: string[]) => runGit(join(root, dir), ...argv).trim(),
     /** The state of each repository, as a window can read it. */

@@ -111,9 +111,13 @@ export function obstructedSentence(
   { incoming, action }: { incoming: string; action: "merge" | "pull" },
 ): string {
   const [work, it] = paths.length === 1 ? ["work", "it"] : ["files", "them"];
+  return `Your folder has uncommitted, untracked or ignored ${work} where ${incoming} go: ${pathList(paths)}. Commit or move ${it} aside, then ${action}. Nothing was changed.`;
+}
+
+/** As many paths as a sentence can name. */
+export function pathList(paths: readonly string[]): string {
   const more = paths.length > MAX_LISTED ? ` and ${paths.length - MAX_LISTED} more` : "";
-  const list = paths.slice(0, MAX_LISTED).join(", ") + more;
-  return `Your folder has uncommitted, untracked or ignored ${work} where ${incoming} go: ${list}. Commit or move ${it} aside, then ${action}. Nothing was changed.`;
+  return paths.slice(0, MAX_LISTED).join(", ") + more;
 }
 
 function parentsOf(path: string): string[] {

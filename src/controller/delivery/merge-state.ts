@@ -2,6 +2,8 @@ import type { MergeState } from "#ipc/delivery.ts";
 import { MERGE_PATHS_LISTED } from "#ipc/delivery.ts";
 import { WORKSPACE_PATH_MAX } from "#shared/workspace/paths.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
+import { git as inspect } from "../workspace/git/git.ts";
+import { droppedSides } from "./dropped-sides.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { checkMerge, mergePaths } from "./merge.ts";
 import type { RepoContext } from "./repo-views.ts";
@@ -23,11 +25,18 @@ export async function mergeState({ git, context, branch, failed }: MergeStateReq
   try {
     const check = await checkMerge({ git, repoRoot, branch, baseBranch: workspace.checkpoint.baseBranch });
     target = check.target;
-    if (check.status === "ready") return { state: "ready", target: check.target, ...listed(check.paths) };
+    const lacking = async (head: string) => ({
+      newCommits: Number(await inspect(repoRoot, ["rev-list", "--count", `${head}..${branch.tip}`])),
+      undone: listed(await droppedSides(repoRoot, head, branch.tip)).paths,
+    });
+    if (check.status === "ready")
+      return { state: "ready", target: check.target, ...listed(check.paths), ...(await lacking(check.head)) };
     if (check.status === "already-merged") return { state: "merged", target: check.target, sha: check.sha };
     const { message, reason } = check;
-    if (reason === "behind" && target !== null)
-      return { state: "behind", target, ...listed(await mergePaths(repoRoot, target, branch.tip)) };
+    if (reason === "behind" && target !== null) {
+      const { head, paths } = await mergePaths(repoRoot, target, branch.tip);
+      return { state: "behind", target, ...listed(paths), ...(await lacking(head)) };
+    }
     return { state: "blocked", reason, target, message };
   } catch (error) {
     failed(error);

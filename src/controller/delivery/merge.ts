@@ -2,8 +2,9 @@ import type { MergeRefusal } from "#ipc/delivery.ts";
 import { checkedOutBranch, commitOf } from "../workspace/git/branch-standing.ts";
 import { git as inspect } from "../workspace/git/git.ts";
 import { pathsBetween } from "./changed-files.ts";
+import { droppedSides } from "./dropped-sides.ts";
 import { fastForward } from "./fast-forward.ts";
-import { obstructedSentence, obstructions, operationInProgress, otherWorktree } from "./folder-checks.ts";
+import { obstructedSentence, obstructions, operationInProgress, otherWorktree, pathList } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { guardedWriter } from "./guarded-writer.ts";
 import { hasOwnFilters } from "./hook-limit.ts";
@@ -134,6 +135,8 @@ export async function mergeThreadBranch(asked: MergeRequest): Promise<MergeOutco
   const request = { ...asked, git };
   const check = await checkMerge(request);
   if (check.status !== "ready") return check;
+  const undone = asked.unasked ? await droppedSides(asked.repoRoot, check.head, asked.branch.tip) : [];
+  if (undone.length > 0) return refused("failed", check.target, undoneSentence(check.target, undone));
   if (check.refOnly) return moveTarget(request, check);
   if (asked.unasked && (await hasOwnFilters(asked.git, asked.repoRoot)))
     return refused(
@@ -172,11 +175,17 @@ async function moveFolder(request: MergeRequest, { head: from, target }: MergeRe
   return byNow.status === "refused" ? byNow : refused(failure.reason, target, failure.message);
 }
 
-/** The files that the thread's branch changes since it left the target. */
-export async function mergePaths(repoRoot: string, target: string, tip: string): Promise<string[]> {
+function undoneSentence(target: string, paths: readonly string[]): string {
+  const [files, them] = paths.length === 1 ? ["a file", "it"] : ["files", "them"];
+  return `Conflicts ended with ${files} as this thread had ${them}, without the newer work of ${target}: ${pathList(paths)}. Look at ${them}, then merge.`;
+}
+
+/** The commit that the target is at, and the files that the thread's branch changes since it left that. */
+export async function mergePaths(repoRoot: string, target: string, tip: string) {
   const base = await baseTarget(repoRoot, target, true);
   if (!base) throw new Error(`The base branch ${target} no longer exists.`);
-  return pathsBetween(repoRoot, await commonCommit(repoRoot, base.head, tip), tip);
+  const { head } = base;
+  return { head, paths: await pathsBetween(repoRoot, await commonCommit(repoRoot, head, tip), tip) };
 }
 
 /** The commit that a branch is at, or else the one of that name on `origin`, when that counts too. */

@@ -284,13 +284,15 @@ export class RepoDelivery {
       await this.#merges.resumeLanding(threadId);
     return null;
   }
+    else this.#merges.giveUpLanding(threadId);
 
   async #afterResolution(threadId: string, runId: string): Promise<CommitResult | null> {
     const { controller, log } = this.#options;
     const run = controller.runs.find(runId);
     if (!run) await this.#merges.merge(threadId); // The process ended before it was asked for.
     if (!run || !hasEnded(run.status) || !this.#delivery.takeMergingRun(threadId, runId)) return null;
-    if (run.status === "done") return this.followUp(threadId, await this.commit(threadId, { unasked: true }));
+    if (run.status === "done") return this.#commitAfter(threadId);
+    this.#merges.giveUpLanding(threadId);
     log(`Merge-resolution run ${runId} did not finish cleanly; the merge stays pending.`);
     return null;
   }
@@ -302,14 +304,22 @@ export class RepoDelivery {
     const attempt = this.#delivery.takeRecommit(threadId, runId);
     if (attempt === null) return null;
     // Without a run the process ended before it was asked for.
-    if (!run || run.status === "done")
-      return this.followUp(threadId, await this.commit(threadId, { unasked: true }), run ? attempt + 1 : attempt);
+    if (!run || run.status === "done") return this.#commitAfter(threadId, run ? attempt + 1 : attempt);
+    this.#merges.giveUpLanding(threadId);
     log(`Hook-fix run ${runId} did not finish cleanly; not committing again.`);
     return null;
   }
 
   #isBusy(threadId: string, runId?: string): boolean {
     const { runs } = this.#options.controller;
+  /** Commits what a run was asked for. A merge that waits for it lands only when that leads to a commit. */
+  async #commitAfter(threadId: string, attempt?: number): Promise<CommitResult> {
+    const result = await this.followUp(threadId, await this.commit(threadId, { unasked: true }), attempt);
+    const isGoingOn = result.status === "hook-failed" && result.followUpRunId !== null;
+    if (!isGoingOn) this.#merges.giveUpLanding(threadId);
+    return result;
+  }
+
     const hasOther = runId === undefined ? runs.hasActive(threadId) : runs.hasWorkingBesides(threadId, runId);
     return hasOther || runs.hasActiveStage(threadId);
   }

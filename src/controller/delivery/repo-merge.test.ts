@@ -83,6 +83,35 @@ test("conflicts are resolved in the thread, and the merge that was asked for lan
   expect(log).toEqual(Array(2).fill(expect.stringContaining("did not finish cleanly")));
 });
 
+test("newer work of the person's that a resolved conflict lacks goes only when they press", async () => {
+  const thread = await behind({ "hats.txt": "straw\0\n" });
+  const { alerts, controller, copy, delivery, git, root, state, threadId } = thread;
+  await delivery.merge(threadId, "");
+  const { intent } = controller.runs.listForThread(threadId).at(-1)!;
+  const [, aside] = /hats\.txt: both changed it, .*`(.+)`/.exec(intent.prompt)!;
+  expect(await readFile(join(copy, aside!), "utf8")).toBe("straw\0\n");
+  endRun(thread, "done");
+  expect(await delivery.afterRun(threadId)).toMatchObject({ results: [{ status: "committed" }] });
+  expect(git("", "log", "-1", "--format=%s", "main")).toBe("Theirs");
+  expect(alerts).toMatchObject([{ title: "Not merged into main", body: expect.stringContaining("hats.txt") }]);
+  expect((await state())[0]!.merge).toMatchObject({ state: "ready", undone: ["hats.txt"] });
+  expect(await delivery.merge(threadId, "")).toMatchObject({ status: "merged" });
+  expect(await readFile(join(root, "hats.txt"), "utf8")).toBe("felt\n");
+});
+
+test("what a thread does after conflicts that nobody resolved stays out of the target until it is merged", async () => {
+  const thread = await behind({ "hats.txt": "straw\n" });
+  const { controller, copy, delivery, git, threadId } = thread;
+  await delivery.merge(threadId, "");
+  endRun(thread, "error");
+  await delivery.afterRun(threadId);
+  await change(copy, { "hats.txt": "felt\n" });
+  expect(await delivery.commit(threadId, { unasked: true })).toMatchObject({ results: [{ status: "committed" }] });
+  await delivery.afterRun(threadId);
+  expect(git("", "log", "-1", "--format=%s", "main")).toBe("Theirs");
+  expect(controller.delivery.branch(threadId)).toMatchObject({ merging: null, landingInto: null });
+});
+
 test.each([false, true])(
   "programs that an agent adds to the repository do not run when a merge lands by itself (a filter: %s)",
   async (hasFilter) => {

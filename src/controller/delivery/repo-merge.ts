@@ -5,21 +5,27 @@ import { buildPrConflictResolutionPrompt } from "#lib/agent-runs/conflict-resolu
 import { MERGE_RECOVERY_MESSAGES, mergeWithRecovery } from "#lib/agent-runs/merge-recovery.ts";
 import type { Identity } from "#lib/auth/commit-identity.ts";
 import { cutText } from "#shared/cut-text.ts";
+import { threadSubject } from "#shared/notifications/subjects.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
 import { WORKSPACE_PATH_MAX } from "#shared/workspace/paths.ts";
+import { sentenceOf } from "../base/sentence-of.ts";
 import type { Delivery } from "../storage/delivery/delivery.ts";
-import type { PendingMerge } from "../storage/delivery/delivery-records.ts";
+import type { PendingMerge, ThreadBranch } from "../storage/delivery/delivery-records.ts";
 import type { Checkpoint } from "../workspace/records.ts";
 import type { BaseConflict, BaseUpdated, BaseUpdateRequest } from "./base-update.ts";
 import { updateFromBase } from "./base-update.ts";
 import { diskTime } from "./changed-since.ts";
 import { moveCheckpoint } from "./checkpoint-move.ts";
+import { conflictReport, removeBaseVersions } from "./conflict-report.ts";
 import type { RepoServices } from "./delivery-services.ts";
 import type { MergeOutcome, MergeRequest } from "./merge.ts";
 import { baseTarget, mergeThreadBranch } from "./merge.ts";
 import type { RepoContext } from "./repo-views.ts";
 
-type RepoMergeOptions = Pick<RepoServices, "changed" | "controller" | "git" | "log" | "operation" | "scratchRoot"> & {
+type RepoMergeOptions = Pick<
+  RepoServices,
+  "alert" | "changed" | "controller" | "git" | "log" | "operation" | "scratchRoot"
+> & {
   /** What is on record for the repository. */
   delivery: Delivery;
   identity(root: string): Promise<Identity>;
@@ -39,8 +45,8 @@ type MergeOptions = {
   unasked?: boolean;
 };
 
-/** Characters of the conflicted paths in a prompt. The agent finds the others by their markers. */
-const MAX_NAMED = 20_000;
+/** Characters of what a prompt tells of the conflicts. The agent finds the others by their markers. */
+const MAX_REPORT = 20_000;
 
 /** What a merge of the person's needs to be made once more: the commit, and what the copy counts as its start. */
 type Updated = { tip: string; checkpoint: Checkpoint };
@@ -68,7 +74,7 @@ export class RepoMerge {
     if (!branch?.tipSha)
       return { status: "refused", reason: "no-commits", message: "Commit this thread’s changes before merging." };
     if (branch.merging) {
-      if (!this.#isBeingResolved(branch.merging)) await this.#resolve(threadId, branch.merging);
+      if (!this.#isBeingResolved(branch.merging)) await this.#resolve(threadId, context, branch.merging);
       return { status: "resolving", message: MERGE_RECOVERY_MESSAGES.resolving(branch.merging.into) };
     }
 
@@ -84,7 +90,9 @@ export class RepoMerge {
       movedAgain: (outcome) => isRefused(outcome, "behind") || isRefused(outcome, "switched"),
       target: ({ target }) => target!,
       updateFromBase: ({ target }) => this.#updateFromBase(threadId, context, target!, { resolveConflicts, unasked }),
-      ...(resolveConflicts && { resolveConflict: () => this.#resolve(threadId, delivery.branch(threadId)!.merging!) }),
+      ...(resolveConflicts && {
+        resolveConflict: () => this.#resolve(threadId, context, delivery.branch(threadId)!.merging!),
+      }),
     });
     if (merged.status === "landed") return mergeView(merged.outcome);
     const message = cutText(merged.message, DELIVERY_LIMITS.message);
@@ -100,7 +108,7 @@ export class RepoMerge {
     return { state: "resolving", target: merging.into, message };
   }
 
-  /** Merges what the person confirmed earlier, now that it is committed. Never fails. */
+  /** Merges what the person confirmed earlier, now that it is committed, or tells them why not. Never fails. */
   async resumeLanding(threadId: string): Promise<void> {
     const { delivery, log } = this.#options;
     const branch = delivery.branch(threadId);
@@ -109,10 +117,27 @@ export class RepoMerge {
     if (target === null) return;
     try {
       const result = await this.merge(threadId, { resolveConflicts: false, expectTarget: target, unasked: true });
-      if (result.status === "refused")
-        log(`The merge of thread ${threadId} into ${target} did not land: ${result.message}`);
+      if (result.status === "refused") this.#tellNotLanded(branch, target, result.message);
     } catch (error) {
       log(`The merge of thread ${threadId} into ${target} failed.`, error);
+      this.#tellNotLanded(branch, target, sentenceOf(error, "Merge again."));
+    }
+  }
+
+  /** The conflicts were not resolved as they should. What the thread does next must not bring them into the target. */
+  giveUpLanding(threadId: string): void {
+    this.#options.delivery.setLanding(threadId, null);
+  }
+
+  #tellNotLanded({ repoDir, threadId, tipSha }: ThreadBranch, target: string, reason: string): void {
+    const { alert, log } = this.#options;
+    try {
+      const title = `Not merged into ${target}`;
+      const key = `landing:${threadId}:${repoDir}`;
+      const about = { subject: threadSubject(threadId), alert: "response_needs_you" } as const;
+      alert({ ...about, eventKey: `${key}:${tipSha}`, tag: key, title, body: reason });
+    } catch (error) {
+      log(`Could not tell that thread ${threadId} was not merged into ${target}.`, error);
     }
   }
 
@@ -132,6 +157,7 @@ export class RepoMerge {
       scratchRoot: await scratchRoot(),
     });
     if (outcome.status === "refused") return outcome;
+    removeBaseVersions(context);
     const { sha, target } = outcome;
     const moved = await this.#startAt(context, checkpoint, tip);
     controller.database.atomically(() => {
@@ -234,17 +260,22 @@ export class RepoMerge {
   }
 
   /** Has a run resolve the conflicts. Its id is on record first, so that a restart in between asks for it again. */
-  async #resolve(threadId: string, merging: PendingMerge): Promise<string> {
-    const { controller, delivery, log, submitFollowUp } = this.#options;
-    const { into, paths } = merging;
+  async #resolve(threadId: string, context: RepoContext, merging: PendingMerge): Promise<string> {
+    const { controller, delivery, log, scratchRoot, submitFollowUp } = this.#options;
+    const { into, paths, sha } = merging;
     const isNew = merging.runId !== null && controller.runs.find(merging.runId) === null;
     const runId = isNew ? merging.runId! : randomUUID();
     delivery.setMerging(threadId, { ...merging, runId });
-    const conflict = `Merge of ${into} hit conflicts. Conflicted: ${cutText(paths.join(", "), MAX_NAMED)}.`;
+    delivery.setLanding(threadId, into);
     try {
+      const base = { name: into, sha };
+      const tip = delivery.branch(threadId)!.tipSha!;
+      const report = await conflictReport({ context, tip, base, paths, scratchRoot: await scratchRoot() });
+      const conflict = `Merge of ${into} hit conflicts:\n${cutText(report, MAX_REPORT)}`;
       submitFollowUp(threadId, runId, buildPrConflictResolutionPrompt(conflict, "project"));
     } catch (error) {
       delivery.setMerging(threadId, { ...merging, runId: null });
+      this.giveUpLanding(threadId);
       log("Handing merge conflicts to an agent run failed.", error);
     }
     return runId;

@@ -23,6 +23,7 @@ import { StreamPorts } from "../streams/stream-ports.ts";
 import { COPY_THREAD, DirectoryThreadRefused } from "../workspace/folders/directory.ts";
 import { directoryTarget, ThreadPlaces } from "../workspace/folders/places.ts";
 import { AgentTools } from "./agent-tools.ts";
+import type { Alert } from "./alerts/alert-sender.ts";
 import { Alerts } from "./alerts/alerts.ts";
 import { SideAnswers } from "./asides/side-answers.ts";
 import { COMMIT_STAGE_LABEL, LocalCommitStage } from "./commit-stage.ts";
@@ -215,14 +216,15 @@ export class Execution {
     });
     const git = createGitWriter({ env });
     this.githubCli = createGithubCli({ env });
+    const alert = (alert: Alert) => {
+      const threadId = threadIdOfSubject(alert.subject);
+      if (this.alerts.sender.send(alert) && threadId) activity.change(threadId);
+    };
     this.github = new Github({
       controller,
       gh: this.githubCli,
       url: options.githubUrl,
-      alert: (alert) => {
-        const threadId = threadIdOfSubject(alert.subject);
-        if (this.alerts.sender.send(alert) && threadId) activity.change(threadId);
-      },
+      alert,
       changed: (threadId) => activity.change(threadId),
       log,
     });
@@ -231,6 +233,7 @@ export class Execution {
       git,
       gh: this.githubCli,
       writeMessage: (threadId, diff) => this.commitStage.writeMessage(threadId, diff),
+      alert,
       changed: (threadId) => {
         activity.change(threadId);
         this.github.watcher.nudge(threadId);

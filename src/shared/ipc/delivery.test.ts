@@ -87,7 +87,7 @@ test("a repository's state carries at most 500 commits", () => {
         uncommitted: false,
         refusal: null,
         commits: Array(commits).fill(commit),
-        merge: { state: "ready", target: "main", paths: ["a.txt"], morePaths: 0 },
+        merge: { state: "ready", target: "main", paths: ["a.txt"], morePaths: 0, newCommits: 1, undone: [] },
         remote: null,
         pullRequests: [pullRequest],
       },

@@ -111,7 +111,14 @@ export const mergeRefusalSchema = z.enum([
 ]);
 export type MergeRefusal = z.infer<typeof mergeRefusalSchema>;
 
-const mergePaths = { paths: z.array(path).max(MERGE_PATHS_LISTED), morePaths: count };
+const mergePaths = {
+  paths: z.array(path).max(MERGE_PATHS_LISTED),
+  morePaths: count,
+  /** How many commits the target lacks. */
+  newCommits: count,
+  /** The files of which the target has newer work that the thread's commits would undo: conflicts were resolved so. */
+  undone: z.array(path).max(MERGE_PATHS_LISTED),
+};
 
 /** Whether a thread's commits can go into the target branch, and what that would change. */
 export const mergeStateSchema = z.discriminatedUnion("state", [

@@ -26,6 +26,7 @@ const remote = {
   pushedSha: null,
   ahead: true,
 };
+const ready: MergeState = { state: "ready", target: "main", paths: ["a"], morePaths: 0, newCommits: 2, undone: [] };
 /** A repository with two commits that are nowhere else yet. */
 const repoOf = (more: Partial<RepoDeliveryState> = {}) =>
   toWorkspaceRepo({
@@ -38,13 +39,13 @@ const repoOf = (more: Partial<RepoDeliveryState> = {}) =>
     uncommitted: false,
     refusal: null,
     commits: [commit(2), commit(1)],
-    merge: { state: "ready", target: "main", paths: ["a"], morePaths: 0 },
+    merge: ready,
     remote: null,
     pullRequests: [],
     ...more,
   });
 const merged = { state: "merged", target: "main", sha: shaOf(9) } as const;
-const behind: MergeState = { state: "behind", target: "main", paths: [], morePaths: 0 };
+const behind: MergeState = { state: "behind", target: "main", paths: [], morePaths: 0, newCommits: 1, undone: [] };
 const resolving = { state: "resolving", target: "main", message: "An agent resolves them." } as const;
 const unchanged: Partial<RepoDeliveryState> = { commits: [], tipSha: null, merge: { state: "none" } };
 
@@ -128,7 +129,7 @@ test("each place tells how much of the work it has, and what stops the rest", ()
     "main has none of it yet | Merge…",
     "Not pushed | Open pull request",
   ]);
-  expect(placesOf({ baseSha: shaOf(1) })[1]).toBe("main lacks 1 commit | Merge…");
+  expect(placesOf({ merge: { ...ready, newCommits: 1 } })[1]).toBe("main lacks 1 commit | Merge…");
   expect(placesOf({ merge: merged, remote: { ...remote, ahead: false, github: null } })).toEqual([
     "Everything committed",
     "main has all of it",

@@ -28,15 +28,14 @@ const ROOT = ".";
 export const repoIdOf = (dir: string): string => dir || ROOT;
 
 export function toWorkspaceRepo(state: RepoDeliveryState): WorkspaceRepo {
-  const { baseSha, branch, commits, dir, merge, name, remote, uncommitted } = state;
-  const known = commits.findIndex(({ sha }) => sha === baseSha);
+  const { branch, commits, dir, merge, name, remote, uncommitted } = state;
   return {
     repoId: repoIdOf(dir),
     displayName: remote?.github ?? name,
     branchName: branch,
     hasChanges: uncommitted,
     commitCount: commits.length,
-    newCommitCount: merge.state === "merged" ? 0 : known < 0 ? commits.length : known,
+    newCommitCount: "newCommits" in merge ? merge.newCommits : merge.state === "merged" ? 0 : commits.length,
     prs: currentPullRequests(state),
     projectGit: merge.state === "ready" || merge.state === "behind" || merge.state === "merged" ? merge.state : "none",
     state,

@@ -1,0 +1,45 @@
+import { mkdtempDisposable } from "node:fs/promises";
+import { join } from "node:path";
+import { git, repositoryLayout } from "./git.ts";
+import { records } from "./git-files.ts";
+import { gitScratch } from "./git-scratch.ts";
+
+export type TrialMerge = {
+  /** The tree that the merge gives, with marks where it has conflicts. */
+  tree: string;
+  conflicted: string[];
+};
+
+/** Commits stay what they are, and so does what becomes of two. */
+const known = new Map<string, TrialMerge | null>();
+const MOST_KNOWN = 1_000;
+
+/**
+ * Asks Git what a merge of two commits would give, without writing anything into the repository. Null where it can't tell:
+ * before its version 2.38, or when they have no commit in common.
+ */
+export async function trialMerge(root: string, ours: string, theirs: string): Promise<TrialMerge | null> {
+  const key = `${ours} ${theirs}`;
+  const earlier = known.get(key);
+  if (earlier !== undefined) return earlier;
+  const { commonDir } = await repositoryLayout(root);
+  await using objects = await mkdtempDisposable(join(gitScratch(), "merge-"));
+  const alternate = join(commonDir, "objects").replace(/["\\]/g, "\\$&");
+  const env = { GIT_OBJECT_DIRECTORY: objects.path, GIT_ALTERNATE_OBJECT_DIRECTORIES: `"${alternate}"` };
+  const argv = ["merge-tree", "--write-tree", "-z", "--name-only", "--no-messages", ours, theirs];
+  // It ends with 1 where there are conflicts.
+  const [tree, ...conflicted] = records(await git(root, argv, { codes: [1, 128, 129], env }));
+  const merge = tree ? { tree, conflicted } : null;
+  if (known.size >= MOST_KNOWN) known.clear();
+  known.set(key, merge);
+  return merge;
+}
+
+/** Whether all that a branch has done is in another one: merged, squashed into a commit of its own, or done there too. */
+export async function hasAllOf(root: string, target: string, tip: string): Promise<boolean> {
+  const common = (await git(root, ["merge-base", target, tip], { codes: [1] })).trim();
+  if (common === tip) return true;
+  const merge = common && (await trialMerge(root, target, tip));
+  if (!merge || merge.conflicted.length > 0) return false;
+  return (await git(root, ["rev-parse", `${target}^{tree}`])).trim() === merge.tree;
+}

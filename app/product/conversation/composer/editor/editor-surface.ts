@@ -57,8 +57,7 @@ export function useEditorSurface(
   function draw(text: string, caret = text.length): void {
     const editor = surface.value;
     if (!editor) return;
-    // Without something behind it an empty last line would not show.
-    editor.replaceChildren(...nodesOf(text), ...(text.endsWith("\n") ? [document.createElement("br")] : []));
+    editor.replaceChildren(...nodesOf(text), ...(text.endsWith("\n") ? [lastLine()] : []));
     shown = text;
     selection = { start: caret, end: caret };
     if (document.activeElement !== editor) return;
@@ -95,15 +94,15 @@ export function useEditorSurface(
   async function insert(text: string): Promise<void> {
     const editor = surface.value!;
     const { start, end } = place();
-    if (selectionOffsets(editor) && insertAsTyped(nodesOf(text))) {
+    const before = prompt.textInput.value;
+    const next = before.slice(0, start) + text + before.slice(end);
+    if (selectionOffsets(editor) && insertAsTyped(editor, nodesOf(text)) && serializeEditorText(editor) === next) {
       // Browsers leave the caret before what can't be edited.
       const caret = start + text.length;
       selection = { start: caret, end: caret };
       placeCaretAtOffset(editor, caret);
       return;
     }
-    const before = prompt.textInput.value;
-    const next = before.slice(0, start) + text + before.slice(end);
     write(next, Math.min(start, before.length) + text.length);
     const kept = markersIn(next);
     for (const id of markersIn(before)) if (!kept.has(id)) removeFile(id);
@@ -245,12 +244,23 @@ export function useEditorSurface(
 
 const chipIn = (editor: HTMLElement, id: string) => editor.querySelector(`[data-attachment-id="${CSS.escape(id)}"]`);
 
-/** Has the browser insert nodes as if they were typed, so that it can undo them. */
-function insertAsTyped(nodes: readonly Node[]): boolean {
+/** Has the browser insert nodes at the caret as if they were typed, so that it can undo them. */
+function insertAsTyped(editor: HTMLElement, nodes: readonly Node[]): boolean {
+  const rest = document.createRange();
+  const { endContainer, endOffset } = getSelection()!.getRangeAt(0);
+  rest.selectNodeContents(editor);
+  rest.setStart(endContainer, endOffset);
   const host = document.createElement("div");
   host.append(...nodes);
-  return document.execCommand("insertHTML", false, host.innerHTML.replaceAll("\n", "<br>"));
+  // One that is there already makes room for what is inserted.
+  const isLast = /^\n?$/.test(serializeEditorText(rest.cloneContents(), false));
+  if (isLast && host.textContent.endsWith("\n")) host.append(lastLine());
+  // Line breaks stay in the text: browsers take far too long to delete thousands of elements.
+  return document.execCommand("insertHTML", false, host.innerHTML);
 }
+
+/** Without something behind it an empty last line would not show. */
+const lastLine = () => document.createElement("br");
 
 /** Writes a text in place of everything in the editor, in a way that the browser can undo; false when it can't. */
 export function replaceEditorContent(editor: HTMLElement, text: string): boolean {
@@ -258,6 +268,6 @@ export function replaceEditorContent(editor: HTMLElement, text: string): boolean
   if (text === "" && serializeEditorText(editor) === "") return true;
   getSelection()?.selectAllChildren(editor);
   if (text === "") document.execCommand("delete");
-  else insertAsTyped([document.createTextNode(text)]);
+  else insertAsTyped(editor, [document.createTextNode(text)]);
   return serializeEditorText(editor) === text;
 }

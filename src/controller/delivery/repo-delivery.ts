@@ -79,6 +79,8 @@ export class RepoDelivery {
   /** Whether the copy holds changes of the thread that no commit has. */
   async isUncommitted(threadId: string, copy: RepoCopy, changes: ListedChanges): Promise<boolean> {
     const branch = this.#delivery.branch(threadId);
+    // That merge is still to be made, also when nothing is left to resolve.
+    if (branch?.merging) return true;
     const isUncommitted = await hasUncommitted(copy, this.#changesIn(copy, changes), branch?.committed);
     // It was about work that is gone.
     if (!isUncommitted && !branch?.merging) this.#refusals.delete(threadId);
@@ -282,9 +284,9 @@ export class RepoDelivery {
     // The agent has committed what it resolved by itself.
     if (branch && this.#options.controller.runs.listForThread(threadId).at(-1)?.status === "done")
       await this.#merges.resumeLanding(threadId);
+    else this.#merges.giveUpLanding(threadId);
     return null;
   }
-    else this.#merges.giveUpLanding(threadId);
 
   async #afterResolution(threadId: string, runId: string): Promise<CommitResult | null> {
     const { controller, log } = this.#options;
@@ -310,8 +312,6 @@ export class RepoDelivery {
     return null;
   }
 
-  #isBusy(threadId: string, runId?: string): boolean {
-    const { runs } = this.#options.controller;
   /** Commits what a run was asked for. A merge that waits for it lands only when that leads to a commit. */
   async #commitAfter(threadId: string, attempt?: number): Promise<CommitResult> {
     const result = await this.followUp(threadId, await this.commit(threadId, { unasked: true }), attempt);
@@ -320,6 +320,8 @@ export class RepoDelivery {
     return result;
   }
 
+  #isBusy(threadId: string, runId?: string): boolean {
+    const { runs } = this.#options.controller;
     const hasOther = runId === undefined ? runs.hasActive(threadId) : runs.hasWorkingBesides(threadId, runId);
     return hasOther || runs.hasActiveStage(threadId);
   }

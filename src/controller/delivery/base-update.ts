@@ -7,6 +7,7 @@ import type { GitResult } from "../workspace/git/git-runner.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
 import type { Checkpoint } from "../workspace/records.ts";
 import { SYMLINK_MODE } from "../workspace/records.ts";
+import { layBeside } from "./beside-commit.ts";
 import { changedPaths, doubledPaths, moveCheckpoint, takeOut } from "./checkpoint-move.ts";
 import { statCopy } from "./copy-files.ts";
 import type { Fingerprints } from "./fingerprints.ts";
@@ -15,8 +16,7 @@ import { checkedOutAt } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { guardedWriter } from "./guarded-writer.ts";
 import { hasUnlimited, limitPrograms, takeCommit, UNLIMITED_HOOKS } from "./hook-limit.ts";
-import { ANY_TIME_HOOKS, couldNotStart, isLimitInTheWay, LIMIT_IN_THE_WAY } from "./hooks.ts";
-import { linkInstalledTools } from "./installed-tools.ts";
+import { ANY_TIME_HOOKS, couldNotStart, limitNote } from "./hooks.ts";
 import { ChangedMeanwhile, Landing } from "./landing.ts";
 import type { MadeCommit } from "./made-commit.ts";
 import { readMadeCommit } from "./made-commit.ts";
@@ -137,7 +137,8 @@ async function bringConflicts(
 
 function whatGitSaid(merge: GitResult, checkout: ScratchCheckout): string {
   const detail = cutText((merge.stderr || merge.stdout).trim(), MAX_DETAIL) || "Git could not merge.";
-  return isLimitInTheWay(merge, checkout) ? `${LIMIT_IN_THE_WAY}\n\n${detail}` : detail;
+  const note = limitNote(merge, checkout, "merge this thread yourself");
+  return note ? `${note}\n\n${detail}` : detail;
 }
 
 /** Merges in the checkout, and answers the commit that it then has. */
@@ -161,10 +162,10 @@ async function mergeUnderHooks(request: BaseUpdateRequest, checkout: ScratchChec
     await git(checkout.call(["reset", "--quiet", "--hard", branch.tip], { env: { GIT_LFS_SKIP_SMUDGE: "1" } })),
     PREPARING,
   );
-  await linkInstalledTools(repoRoot, checkout);
+  await layBeside(checkout, request);
   await limitPrograms({ git, repoRoot, checkout });
   let merge = await mergeBase(request, checkout, [], true);
-  if (couldNotStart(merge)) {
+  if (couldNotStart(merge, checkout)) {
     await git(checkout.call(["merge", "--abort"]));
     merge = await mergeBase(request, checkout, ["--no-verify"], true);
   }

@@ -10,6 +10,7 @@ import { commitOf } from "../workspace/git/branch-standing.ts";
 import { records } from "../workspace/git/git-files.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
 import type { Checkpoint } from "../workspace/records.ts";
+import { layBeside } from "./beside-commit.ts";
 import type { SkippedPath } from "./commit-plan.ts";
 import { CommitPlan } from "./commit-plan.ts";
 import { unresolvedIn } from "./conflict-markers.ts";
@@ -20,7 +21,6 @@ import type { GitWriter } from "./git-writer.ts";
 import { guardedWriter } from "./guarded-writer.ts";
 import { hasUnlimited, limitPrograms, UNLIMITED_HOOKS } from "./hook-limit.ts";
 import { COMMIT_HOOKS, commitWithHooks } from "./hooks.ts";
-import { layUncommitted, linkInstalledTools } from "./installed-tools.ts";
 import type { MadeCommit } from "./made-commit.ts";
 import { COMMIT_MOVE, readMadeCommit, unrecordedCommit } from "./made-commit.ts";
 import { ScratchCheckout } from "./scratch-checkout.ts";
@@ -148,8 +148,7 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
   const staged = hasHooks ? gitOk(await git(checkout.call(["write-tree"])), STAGING).trim() : null;
   const message = await writtenMessage(request, checkout);
   if (hasHooks) {
-    await linkInstalledTools(repoRoot, checkout, { root: copyRoot, changed: request.changed });
-    await layUncommitted({ copyRoot, checkout, paths: checkpoint.untracked ?? [] });
+    await layBeside(checkout, request);
     await limitPrograms({ git, repoRoot, checkout });
   }
   const parents = [parent, ...(merge ? [merge.sha] : [])];

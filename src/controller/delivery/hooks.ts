@@ -79,7 +79,7 @@ const NOT_PERMITTED = new RegExp(
   String.raw`${PATH}['"\`]?: operation not permitted|operation not permitted(?:, \w+|:) ['"]${PATH}`,
   "gi",
 );
-export const LIMIT_IN_THE_WAY =
+const LIMIT_IN_THE_WAY =
   "Tarnwick runs your hooks over an agent’s work so that they write only in the files that are committed, in temporary folders and in the caches of tools, and do not reach Docker. This hook needs more. Change the hook, then try again. It said:";
 
 /** The program that a line says is missing. */
@@ -98,7 +98,7 @@ const MISSING_PROGRAM = new RegExp(
 const NOT_REACHED =
   /could not resolve host|no such host|name resolution|ENETUNREACH|ENOTCACHED|ERR_PNPM_NO_OFFLINE|in offline mode/i;
 const CLOSED =
-  "Your hook ran over an agent’s work that nobody has looked at yet, so it got no network, and of your home folder only its tools. It needs more. Look at the changes, then press “Commit again”. It said:";
+  "Your hook ran over an agent’s work that nobody has looked at yet, so it got no network, and of your home folder only its tools. It needs more.";
 
 /** Commits what is staged, under the rule of the person's own hooks. */
 export async function commitWithHooks(options: Commit): Promise<HookedCommit> {
@@ -109,8 +109,9 @@ export async function commitWithHooks(options: Commit): Promise<HookedCommit> {
 
   let result = await commit();
   if (result.exitCode === 1 && (await stageFormatted(git, checkout))) result = await commit();
-  if (isTooClosed(result, checkout)) return { status: "closed", message: `${CLOSED}\n\n${shown(result)}` };
-  const hasStarted = !couldNotStart(result);
+  if (isTooClosed(result, checkout))
+    return { status: "closed", message: `${limitNote(result, checkout, "press “Commit again”")}\n\n${shown(result)}` };
+  const hasStarted = !couldNotStart(result, checkout);
   if (!hasStarted) result = await commit("--no-verify");
   if (result.exitCode === 0) {
     const taken = await takeCommit({ git, repoRoot, checkout, known, identity });
@@ -171,8 +172,8 @@ async function stageFormatted(git: GitWriter, checkout: ScratchCheckout): Promis
 }
 
 /** Whether a program that a hook needs is missing here or can't run, so that nothing was checked. */
-export function couldNotStart(result: GitResult): boolean {
-  if (result.exitCode === 0) return false;
+export function couldNotStart(result: GitResult, checkout: ScratchCheckout): boolean {
+  if (result.exitCode === 0 || isTooClosed(result, checkout)) return false;
   // A hook that goes on after that has checked something.
   const last = outputOf(result)
     .split("\n")
@@ -186,6 +187,12 @@ export function isLimitInTheWay(result: GitResult, { path: folder, limit }: Scra
   const output = outputOf(result);
   const refused = Array.from(output.matchAll(NOT_PERMITTED), ([, before, after]) => before ?? after!);
   return KEPT_FROM.test(output) || refused.some((path) => !path.startsWith(folder));
+}
+
+/** Tells the person that a hook failed because of the limit, and what to do `next`; null when it did not. */
+export function limitNote(result: GitResult, checkout: ScratchCheckout, next: string): string | null {
+  if (isTooClosed(result, checkout)) return `${CLOSED} Look at the changes, then ${next}. It said:`;
+  return isLimitInTheWay(result, checkout) ? LIMIT_IN_THE_WAY : null;
 }
 
 /** Whether a hook failed for want of what it does not get while nobody has looked at the work. */

@@ -5,6 +5,7 @@ import { contains, lookAt } from "../base/paths.ts";
 import { SourceLook } from "../workspace/folders/source-look.ts";
 import { git } from "../workspace/git/git.ts";
 import { records } from "../workspace/git/git-files.ts";
+import type { Checkpoint } from "../workspace/records.ts";
 import { isAtOrBelow } from "../workspace/repo-paths.ts";
 import { ensureParents, statCopy, streamCopyFile } from "./copy-files.ts";
 import type { ScratchCheckout } from "./scratch-checkout.ts";
@@ -20,15 +21,27 @@ const SHARED = /^(?:@.+|\.bin)$/;
 /** A larger one is data, and no part of a program. */
 const LARGEST_LAID = 16 * 1024 * 1024;
 
-/** A thread's copy of the repository, with the paths that it changed. */
-export type ChangedCopy = { root: string; changed: readonly string[] };
+/** A thread's copy of the repository. */
+type HookedCopy = {
+  repoRoot: string;
+  copyRoot: string;
+  checkpoint: Pick<Checkpoint, "untracked">;
+  /** The paths that the copy changed. */
+  changed?: readonly string[];
+};
+
+/** Lets the person's hooks find in a checkout what lies beside the commit elsewhere. */
+export async function layBeside(checkout: ScratchCheckout, copy: HookedCopy): Promise<void> {
+  await linkInstalledTools(checkout, copy);
+  await layUncommitted(checkout, copy);
+}
 
 /**
- * Lets the person's hooks find the tools that are installed in the person's folder, which no commit holds. Each of their
- * entries becomes a link, so that a hook installs and removes in the checkout alone. Packages that only the thread's work
- * needs so far come from the thread's copy, and so do those of the repository's own that the thread changed.
+ * Links the tools that are installed in the person's folder, which no commit holds, entry by entry, so that a hook installs
+ * and removes in the checkout alone. Packages that only the thread's work needs so far come from the thread's copy, and so do
+ * those of the repository's own that the thread changed.
  */
-export async function linkInstalledTools(repoRoot: string, checkout: ScratchCheckout, copy?: ChangedCopy) {
+async function linkInstalledTools(checkout: ScratchCheckout, { repoRoot, copyRoot, changed = [] }: HookedCopy) {
   const list = ["ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"];
   const ignored = Array.from(records(await git(repoRoot, list)), (record) => record.replace(/\/$/, ""));
   const installed = ignored.filter((path) => INSTALLED.includes(basename(path)) && !lookAt(join(checkout.path, path)));
@@ -38,20 +51,17 @@ export async function linkInstalledTools(repoRoot: string, checkout: ScratchChec
     const target = lookAt(entry)?.isSymbolicLink() ? realpathOf(entry) : null;
     const path = target && contains(repoRoot, target) ? relative(repoRoot, target) : "";
     if (!path || path.split("/").some((name) => INSTALLED.includes(name))) return entry;
-    if (copy?.changed.some((changed) => isAtOrBelow(changed, path))) return join(copy.root, path);
+    if (changed.some((one) => isAtOrBelow(one, path))) return join(copyRoot, path);
     shown.push(target!);
     return entry;
   };
   for (const folder of installed) linkEntries({ from: repoRoot, to: checkout.path, folder, targetOf });
 
-  if (copy) {
-    const packages = [...records(await git(repoRoot, ["ls-files", "-z", "--", ":(glob)**/package.json"]))];
-    const added = copy.changed.filter((path) => basename(path) === "package.json");
-    for (const path of new Set([...packages, ...added]))
-      linkEntries({ from: copy.root, to: checkout.path, folder: posix.join(dirname(path), PACKAGES) });
-    shown.push(copy.root);
-  }
-  await checkout.show(shown);
+  const packages = [...records(await git(repoRoot, ["ls-files", "-z", "--", ":(glob)**/package.json"]))];
+  const added = changed.filter((path) => basename(path) === "package.json");
+  for (const path of new Set([...packages, ...added]))
+    linkEntries({ from: copyRoot, to: checkout.path, folder: posix.join(dirname(path), PACKAGES) });
+  await checkout.show([...shown, copyRoot]);
 }
 
 type Linking = { from: string; to: string; folder: string; targetOf?: (entry: string) => string };
@@ -74,15 +84,13 @@ function linkEntries({ from, to, folder, targetOf = (entry) => entry }: Linking)
   }
 }
 
-type Uncommitted = { copyRoot: string; checkout: ScratchCheckout; paths: readonly string[] };
-
 /**
  * Lays files beside the commit that the person has not committed yet, as they lie beside it in the thread's copy: the
  * agent's work may need them.
  */
-export async function layUncommitted({ copyRoot, checkout, paths }: Uncommitted): Promise<void> {
+async function layUncommitted(checkout: ScratchCheckout, { copyRoot, checkpoint }: HookedCopy): Promise<void> {
   const laid: string[] = [];
-  for (const path of paths) {
+  for (const path of checkpoint.untracked ?? []) {
     const [entry, target] = [statCopy(copyRoot, path), join(checkout.path, path)];
     if (entry.kind !== "file" || entry.stat.size > LARGEST_LAID || lookAt(target)) continue;
     ensureParents(checkout.path, path);

@@ -5,6 +5,7 @@ import { commit } from "./commit.ts";
 import { diskWrites, diskWritesBeside } from "./disk-writes.ts";
 import { firstCommand } from "./first-command.ts";
 import { firstWordOfClaudeCode, firstWordOfCodex } from "./first-word.ts";
+import { followedDelivery } from "./followed-delivery.ts";
 import { listThreads } from "./list-threads.ts";
 import { openThread } from "./open-thread.ts";
 import { pointing } from "./pointing.ts";
@@ -18,7 +19,7 @@ import { tablePage } from "./table-page.ts";
 import { typingBesideAnswer } from "./typing-beside-answer.ts";
 import { openWikiPage, searchWiki } from "./wiki.ts";
 import { windowOperation } from "./window-operation.ts";
-import { workspaceCopy, workspaceCopyAgain } from "./workspace-copy.ts";
+import { unchangedSource, workspaceCopy, workspaceCopyAgain } from "./workspace-copy.ts";
 
 const benchmarks: Benchmark[] = [
   runBus,
@@ -36,7 +37,9 @@ const benchmarks: Benchmark[] = [
   typingBesideAnswer,
   workspaceCopy,
   workspaceCopyAgain,
+  unchangedSource,
   commit,
+  followedDelivery,
   firstCommand,
   secondThread,
   previewedPage,

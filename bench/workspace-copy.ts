@@ -6,6 +6,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { CheckpointOptions } from "../src/controller/workspace/copies/checkpoint.ts";
 import { createCheckpoint } from "../src/controller/workspace/copies/checkpoint.ts";
+import { PrebuiltSources } from "../src/controller/workspace/copies/prebuilt-sources.ts";
 import { type Benchmark, byTurns, timeOf } from "./benchmark.ts";
 
 const FILES = 20_000;
@@ -42,6 +43,29 @@ export const workspaceCopyAgain: Benchmark = {
     }),
 };
 
+export const unchangedSource: Benchmark = {
+  name: "preparing the source of an unchanged repository of 20,000 files again, against git status",
+  limit: 5,
+  run: () =>
+    withRepository(async (root) => {
+      const sources = new PrebuiltSources(join(dirname(root), "prebuilt"));
+      const prepare = () =>
+        sources.prepare("app", (filesPath, base) =>
+          createCheckpoint(root, filesPath, undefined, {
+            includeUntracked: true,
+            preferCommit: true,
+            base,
+            unlessSame: true,
+          }),
+        );
+      await prepare();
+      return byTurns(ROUNDS, {
+        floor: () => timeOf(() => execFileSync("git", ["-C", root, "status", "--porcelain"])),
+        measured: () => timeOf(prepare),
+      });
+    }),
+};
+
 export async function copy(root: string, folder: string, options: Partial<CheckpointOptions> = {}) {
   const filesPath = join(folder, "files");
   await mkdir(filesPath);
@@ -61,11 +85,12 @@ async function timeIn(parent: string, work: (folder: string) => unknown): Promis
 /** Runs the action with a repository of source files, most of them small, and removes all that lies beside it. */
 export async function withRepository<Result>(
   action: (root: string, paths: string[]) => Promise<Result>,
+  count = FILES,
 ): Promise<Result> {
   const folder = await mkdtemp(join(await realpath(tmpdir()), "tarnwick-bench-"));
   try {
     const root = join(folder, "app");
-    const paths = Array.from({ length: FILES }, (_, index) => `src/part-${index % 1_000}/file-${index}.ts`);
+    const paths = Array.from({ length: count }, (_, index) => `src/part-${index % 1_000}/file-${index}.ts`);
     for (const [index, path] of paths.entries()) {
       const full = join(root, path);
       mkdirSync(dirname(full), { recursive: true });

@@ -43,7 +43,6 @@ function withDelivery<Result>(
         alert: () => {},
         changed: () => {},
         released: () => {},
-        alert: () => {},
         settled: () => {},
         log: console.error,
       });

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { z } from "zod";
 import { replaceFile } from "./replace-file.ts";
@@ -39,6 +39,14 @@ export class DispatchReceipts {
   /** The file in which the engine of this generation finds its answers. */
   answersPath(runId: string, generation: number): string {
     return `${this.#path(runId)}.answers-${generation}`;
+  }
+
+  /** Removes the answers of runs whose engines nobody reads any more. */
+  removeAnswers(isRead: (runId: string) => boolean): void {
+    for (const name of readdirSync(this.#folder)) {
+      const runId = /^(.+)\.answers-\d+$/.exec(name)?.[1];
+      if (runId && !isRead(runId)) rmSync(join(this.#folder, name), { force: true });
+    }
   }
 
   #path(runId: string): string {

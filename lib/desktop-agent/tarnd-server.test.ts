@@ -44,25 +44,27 @@ test("every request gets a reply on a line of its own", async () => {
   ]);
 });
 
-test("logs go 6 hours after their engines ended, those that nobody took after 24, and receipts stay", async () => {
+test("logs and answers go 6 hours after their engines ended, those that nobody took after 24, and receipts stay", async () => {
   vi.useFakeTimers({ toFake: ["Date", "setInterval", "clearInterval"] });
   onTestFinished(() => void vi.useRealTimers());
   const { host, start } = await scriptedEngines();
-  const runs = [await start([]), await start([]), await start([{ hang: true }])];
+  const runs = [await start([{ ask: "q" }]), await start([]), await start([{ hang: true }])];
   const [taken, untaken] = runs as [string, string];
-  await Promise.all([taken, untaken].map((runId) => readFrames(host, runId)));
-  await host.ack(taken, 1, 0);
+  await host.answer(taken, 1, "q", { decision: "answer", text: "Wool." });
+  const { length } = await readFrames(host, taken);
+  await readFrames(host, untaken);
+  await host.ack(taken, 1, length);
 
   const left = (hours: number) => {
     vi.setSystemTime(Date.now() + (hours - 0.5) * HOUR_MS);
     vi.advanceTimersByTime(0.5 * HOUR_MS);
-    return runs.map((runId) => host.hasLog(runId));
+    return [...runs.map((runId) => host.hasLog(runId)), host.answered(taken, 1, "q") !== null];
   };
   expect([left(5), left(2), left(16), left(2)]).toEqual([
-    [true, true, true],
-    [false, true, true],
-    [false, true, true],
-    [false, false, true],
+    [true, true, true, true],
+    [false, true, true, false],
+    [false, true, true, false],
+    [false, false, true, false],
   ]);
   expect(runs.map((runId) => host.hasReceipt(runId))).toEqual([true, true, true]);
 });

@@ -218,6 +218,11 @@ export class TarndServer {
         this.#options.log(`Could not remove the engine log of run ${runId}.`, error);
       }
     }
+    try {
+      this.receipts.removeAnswers((runId) => this.runs.has(runId));
+    } catch (error) {
+      this.#options.log("Could not remove the answers to engines that ended long ago.", error);
+    }
   }
 }
 

@@ -17,7 +17,7 @@ type EngineServicesOptions = {
     Controller,
     "artifacts" | "database" | "pricing" | "runMedia" | "runs" | "spend" | "tarnAutonomy" | "usage"
   >;
-  models: Pick<LocalModels, "environments" | "services">;
+  models: Pick<LocalModels, "environments" | "services" | "sessions">;
   workQueue: LocalWorkQueue;
   bus: RunBus;
   activity: ActivityHub;
@@ -63,6 +63,7 @@ export function engineServices(options: EngineServicesOptions): EngineServices {
       }),
     pricedEvent: (runId, event) => pricedUsageEvent(pricing, runId, event, log),
     externalizeMedia: (event, run) => withStoredMedia(event, run, { media: runMedia, log }),
+    removeSessions: (runId) => models.sessions.remove(runId),
     engineEnvironment: (start) => models.environments.compose(start),
   };
 }

@@ -89,6 +89,7 @@ async function goalThread({ verifiers = [proves], place = "directory", ...option
     beforeStart() {},
     pricedEvent: (_, event) => event,
     externalizeMedia: async (event) => event,
+    removeSessions: async () => {},
     recordUsage: () => "stored",
     recordCredential() {},
     engineEnvironment: () => ({}),

@@ -11,6 +11,7 @@ import type { ApiKeys } from "../secrets/api-keys.ts";
 import { withEnvironmentKeys } from "../secrets/api-keys.ts";
 import type { ActivityHub } from "../streams/activity-hub.ts";
 import type { RunBus } from "../streams/run-bus.ts";
+import { AgentSessions } from "./agent-sessions.ts";
 import type { ModelHelpersOptions } from "./model-helpers.ts";
 import { ModelHelpers } from "./model-helpers.ts";
 import type { ExecutionOptions } from "./options.ts";
@@ -35,6 +36,7 @@ type LocalModelsOptions = {
 /** The models of this machine: where they come from, what runs get from them, and what small ones do beside the runs. */
 export class LocalModels {
   readonly environments: EngineEnvironments;
+  readonly sessions: AgentSessions;
   readonly providers: LocalProviders;
   readonly services: ModelServices;
   readonly helpers: ModelHelpers;
@@ -55,6 +57,7 @@ export class LocalModels {
       searcher: () => this.providers.registry.agentOnSubscription(),
       log,
     });
+    this.sessions = new AgentSessions({ dataDir, env });
     const apiKeys = chosen.apiKeyEnv
       ? withEnvironmentKeys(controller.apiCredentials, chosen.apiKeyEnv)
       : controller.apiCredentials;

@@ -69,6 +69,7 @@ async function reviewedThread(
       beforeStart() {},
       pricedEvent: (_, event) => event,
       externalizeMedia: async (event) => event,
+      removeSessions: async () => {},
       recordUsage: () => "stored",
       recordCredential() {},
       engineEnvironment: () => ({}),

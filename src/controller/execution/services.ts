@@ -19,6 +19,7 @@ export type EngineServices = Required<
     | "pricedEvent"
     | "recordCredential"
     | "recordUsage"
+    | "removeSessions"
     | "runs"
     | "workQueue"
   >

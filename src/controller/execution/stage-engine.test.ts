@@ -99,6 +99,17 @@ test("an engine whose stage failed beside it does not go on", async () => {
   expect([engine.isRunning(run.id), runs.get(run.id).status]).toEqual([false, "error"]);
 });
 
+test("what agents keep of a stage goes with it, also when its engine was killed", async () => {
+  const removeSessions = vi.fn(async () => {});
+  const { engine, stage, stageEngine, start } = await stages({ removeSessions });
+  const run = stage();
+  await start(run, [working, { hang: true }]);
+  engine.kill(run.id);
+  const { terminal } = await stageEngine.pump(run);
+  await stageEngine.finish(run.id, "error", terminal);
+  expect(removeSessions).toHaveBeenCalledExactlyOnceWith(run.id);
+});
+
 test("a stage that takes too long is stopped and read to its end; its questions are answered", async () => {
   const onAsk = vi.fn(async () => {});
   const { engine, events, stage, stageEngine, start } = await stages({ onAsk });

@@ -2,12 +2,14 @@ import { randomUUID } from "node:crypto";
 import type { ApiRun } from "#lib/agent-runs/payload/preparation.ts";
 import { buildStagePayload, type StageInput } from "#lib/agent-runs/payload/stage-payload.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import type { EndCause } from "#shared/product/run-rules.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
 import { timeLimit } from "#shared/time-limit.ts";
 import { sleep, unlessAborted } from "#shared/waiting.ts";
 import type { Run } from "../storage/runs/run.ts";
 import { EngineReader, type EngineReaderOptions } from "./coordinator/engine-reader.ts";
 import type { RunAsk } from "./coordinator/frames.ts";
+import { RunClosing } from "./coordinator/run-closing.ts";
 import { runError, type TerminalEvent, toldBy } from "./coordinator/run-events.ts";
 import type { CoordinatorOptions, ReadyModel, RunTarget } from "./coordinator/services.ts";
 import { stopEngine } from "./coordinator/stop-engine.ts";
@@ -24,7 +26,7 @@ const NOT_ADMITTED = "Local work is not being admitted right now; using the fall
 export type StageEngineOptions = EngineReaderOptions &
   Pick<
     CoordinatorOptions,
-    "beforeStart" | "engineEnvironment" | "installationId" | "recordCredential" | "workQueue"
+    "beforeStart" | "engineEnvironment" | "installationId" | "recordCredential" | "removeSessions" | "workQueue"
   > & {
     label: string;
     /** Answers what the stage's model asks. Without it such an event is stored like any other. */
@@ -69,7 +71,7 @@ type StageCourse = {
   timeoutMs?: number | undefined;
 };
 
-export type StageEnd = TerminalEvent | { code: string; message: string } | null;
+export type StageEnd = TerminalEvent | { code: string; message: string; cause?: EndCause } | null;
 
 /**
  * Drives the short agent turns that the application starts by itself: each is a run of its own, admitted like any other,
@@ -78,6 +80,7 @@ export type StageEnd = TerminalEvent | { code: string; message: string } | null;
 export class StageEngine {
   readonly #options: StageEngineOptions;
   readonly #reader: EngineReader;
+  readonly #closing: RunClosing;
   /** By run, how far its engine's log was read when that had ended. */
   readonly #readTo = new Map<string, number>();
   readonly #leases = new Map<string, Release>();
@@ -87,6 +90,7 @@ export class StageEngine {
   constructor(options: StageEngineOptions) {
     this.#options = options;
     this.#reader = new EngineReader(options);
+    this.#closing = new RunClosing(options);
   }
 
   /** What its runs are called. */
@@ -243,9 +247,10 @@ export class StageEngine {
     end: StageEnd,
     doneLabel = "done",
   ): Promise<void> {
-    const { activity, engine, label, log, runs } = this.#options;
+    const { engine, label, log, runs } = this.#options;
     const { signal } = this.#stopped;
     const last = end && ("kind" in end ? end : runError(end));
+    const outcome = { ...(last && toldBy(last)), ...(end && "cause" in end && { cause: end.cause }), status };
     try {
       for (let failures = 0; !signal.aborted; failures++) {
         try {
@@ -253,9 +258,10 @@ export class StageEngine {
           if (!run || hasEnded(run.status)) return;
           await stopEngine(run, { engine, log, isClosed: () => signal.aborted });
           if (!last && status === "done") await this.publish(runId, { kind: "status", data: { label: doneLabel } });
-          await this.#end(run, status, last);
-          activity.change(run.threadId, runId);
-          return this.#acknowledge(runId);
+          await this.#closing.record(run, outcome, last);
+          const readTo = this.#readTo.get(runId);
+          if (readTo !== undefined) await this.#closing.acknowledge(run, readTo);
+          return await this.#closing.removeSessions(runId);
         } catch (error) {
           log(`Could not record the end of ${label} ${runId}.`, error);
           await sleep(retryDelay(failures), signal);
@@ -265,24 +271,6 @@ export class StageEngine {
       this.#readTo.delete(runId);
       this.release(runId);
     }
-  }
-
-  /** Lets the engine's log go, which until now could tell the run's end again. Nobody waits for that. */
-  #acknowledge(runId: string): void {
-    const { engine, label, log } = this.#options;
-    const cursor = this.#readTo.get(runId);
-    if (cursor === undefined) return;
-    engine.ack(runId, 1, cursor).catch((error) => log(`Could not release ${label} ${runId}'s engine log.`, error));
-  }
-
-  /** Nothing waits between the last event and the status, so that nobody sees one without the other. */
-  async #end({ id, status: before }: Run, status: "done" | "error" | "cancelled", last: TerminalEvent | null) {
-    const { bus, runs } = this.#options;
-    if (last) bus.ensureTerminalEvent(id, last);
-    if (before === "preparing" && status === "done") runs.transition(id, "running");
-    const { message, model } = (last && toldBy(last)) ?? {};
-    runs.transition(id, status, message, model);
-    await bus.markComplete(id);
   }
 
   /** Stops the run in whatever state it is. Its owner still reads the engine's last words and ends the run. */
@@ -316,7 +304,7 @@ export class StageEngine {
       }
     }
     if (terminal && toldBy(terminal).status === "done") await this.finish(id, "done", terminal);
-    else await this.finish(id, "error", { code: "LOCAL_INTERRUPTED", message });
+    else await this.finish(id, "error", { code: "LOCAL_INTERRUPTED", message, cause: "lost" });
   }
 
   /** Ends a run whose engine took too long to stop for a quit. */

@@ -1,3 +1,4 @@
+import { hasEnded } from "#shared/product/run-status.ts";
 import { TimeLimit } from "#shared/time-limit.ts";
 import type { Controller } from "../facade/controller.ts";
 import type { Database } from "../storage/database.ts";
@@ -26,6 +27,7 @@ export function startExecution(controller: Controller, options: ExecutionOptions
   // Before anything is taken up, so that it hears of what comes of that.
   execution.alerts.notifier.start();
   background.track(removeAbandonedScratch());
+  background.track(execution.models.sessions.removeLeft((runId) => hasEnded(runs.find(runId)?.status ?? "running")));
   execution.agentTools.threadMcp.start();
 
   try {

@@ -1,9 +1,7 @@
-import { removeSessionTranscript } from "#lib/agent-engines/engine/claude-code/session-transcript.ts";
 import { KeyedQueue } from "#shared/keyed-queue.ts";
 import type { BackgroundWork } from "../base/background-work.ts";
 import type { Controller } from "../facade/controller.ts";
 import type { ThreadHistory } from "../storage/history/thread-history.ts";
-import { withStoredMedia } from "../storage/media/tool-media.ts";
 import { RunCoordinator } from "./coordinator/coordinator.ts";
 import { QueuedPrompts } from "./coordinator/queued-prompts.ts";
 import type { CoordinatorOptions, PreparationInput, RunWorkspace } from "./coordinator/services.ts";
@@ -22,15 +20,7 @@ type ThreadRunsOptions = Required<
   Pick<CoordinatorOptions, "quitDrainMs" | "terminalRetryMs"> & {
     controller: Pick<
       Controller,
-      | "attachments"
-      | "goals"
-      | "prepareWorkspace"
-      | "projects"
-      | "refreshEnvFiles"
-      | "runMedia"
-      | "runs"
-      | "threads"
-      | "workspaces"
+      "attachments" | "goals" | "prepareWorkspace" | "projects" | "refreshEnvFiles" | "runs" | "threads" | "workspaces"
     >;
     engineServices: EngineServices;
     models: LocalModels;
@@ -55,16 +45,15 @@ export class ThreadRuns {
 
   constructor(options: ThreadRunsOptions) {
     const { background, controller, engineServices, history, models, quitDrainMs, runtime, terminalRetryMs } = options;
-    const { attachments, goals, runMedia, runs, threads } = controller;
+    const { attachments, goals, runs, threads } = controller;
     const { activity, bus, engine, log } = engineServices;
-    const { helpers, environments, services } = models;
+    const { helpers, services } = models;
     const { projectImages, sandboxes } = runtime;
     this.#options = options;
     const coordinator = new RunCoordinator({
       ...services,
       ...engineServices,
       threads,
-      externalizeMedia: (event, run) => withStoredMedia(event, run, { media: runMedia, log }),
       workspace: (threadId, how) => this.#workspace(threadId, how),
       copyOf: (threadId) => controller.workspaces.forThread(threadId),
       directory: options.directory,
@@ -95,7 +84,6 @@ export class ThreadRuns {
         if (sessionModel) models.rememberAlias(runs.get(runId).intent.engineId ?? "", sessionModel);
         options.runEnded(runId);
       },
-      forgetSession: (sessionId) => removeSessionTranscript(sessionId, environments.source),
       promptWithdrawn: (runId) => goals.withdraw(runId),
       quitDrainMs,
       terminalRetryMs,

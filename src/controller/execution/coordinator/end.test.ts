@@ -2,7 +2,6 @@ import { existsSync, readdirSync } from "node:fs";
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { removeSessionTranscript } from "#lib/agent-engines/engine/claude-code/session-transcript.ts";
 import { DISK_FULL_HOLDS_RUN } from "#shared/disk-full.ts";
 import { isAlive } from "#test/is-alive.ts";
 import { createRepository } from "#test/repository.ts";
@@ -10,6 +9,7 @@ import type { Script } from "#test/run-side.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { asks, atWork, endOf, paused, temporaryRunSide, working, worksOn, yes } from "#test/temporary-run-side.ts";
 import { ActivityHub } from "../../streams/activity-hub.ts";
+import { AgentSessions } from "../agent-sessions.ts";
 
 const kinds = ({ bus }: Awaited<ReturnType<typeof temporaryRunSide>>, { id }: { id: string }) =>
   bus.read(id).map(({ event }) => event.kind);
@@ -168,7 +168,9 @@ test("a run that somebody else moved while its end was recorded is left to them"
 
 test("the sessions of an agent that paused and never went on go with its run", async () => {
   const home = await temporaryFolder();
-  const side = await temporaryRunSide({ forgetSession: (id) => removeSessionTranscript(id, { HOME: home }) });
+  const dataDir = join(home, "controller");
+  const sessions = new AgentSessions({ dataDir, env: { HOME: home } });
+  const side = await temporaryRunSide({ dataDir, removeSessions: (id) => sessions.remove(id) });
   const run = side.startThread(...asks);
   const session = join(side.database.dataDir, "codex-sessions", run.id);
   await mkdir(session, { recursive: true });

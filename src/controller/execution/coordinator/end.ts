@@ -1,5 +1,3 @@
-import { readdir, rm } from "node:fs/promises";
-import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { exitNote, stderrNote } from "#lib/desktop-agent/stderr-excerpt.ts";
 import type { Log } from "#lib/log.ts";
@@ -10,6 +8,7 @@ import { hasEnded } from "#shared/product/run-status.ts";
 import { sentenceOf } from "../../base/sentence-of.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import type { PausedAnswers } from "./paused-answers.ts";
+import { RunClosing } from "./run-closing.ts";
 import type { RunEvents, RunOutcome, TerminalEvent } from "./run-events.ts";
 import { runError, toldBy } from "./run-events.ts";
 import type { CoordinatorOptions } from "./services.ts";
@@ -44,8 +43,6 @@ const ENGINE_EXITED: OwnEnd = {
 const TERMINAL_RETRY_MS = [250, 500, 1_000, 2_000, 4_000];
 /** How often an end is tried again that could not be recorded in that time. */
 const RECORD_AGAIN_MS = 5_000;
-/** Where agents keep the sessions of runs that may pause, below the data directory. Each has a folder of its name. */
-const SESSION_FOLDERS = ["claude-sessions", "codex-sessions"];
 
 type RunEndsOptions = CoordinatorOptions & {
   log: Log;
@@ -60,6 +57,7 @@ type RunEndsOptions = CoordinatorOptions & {
 /** Ends each run once: its last event, then its status and its stream, then all that follows a run. */
 export class RunEnds {
   readonly #options: RunEndsOptions;
+  readonly #closing: RunClosing;
   /** Runs whose end is being recorded. Whoever comes second leaves the run alone. */
   readonly #finishing = new Set<string>();
   /** Runs whose end could not be recorded. */
@@ -67,6 +65,7 @@ export class RunEnds {
 
   constructor(options: RunEndsOptions) {
     this.#options = options;
+    this.#closing = new RunClosing(options);
   }
 
   isFinishing(runId: string): boolean {
@@ -93,7 +92,7 @@ export class RunEnds {
       if (await this.persistEnd(run, ending, runError(fallback))) {
         await this.release(runId, ending);
         this.#classify(run, ending, terminal);
-        await this.#acknowledge(run, cursor);
+        await this.#closing.acknowledge(run, cursor);
         if (ending.status === "cancelled") await this.#clearSandbox(control);
       }
       activity.change(run.threadId, runId);
@@ -142,7 +141,9 @@ export class RunEnds {
     for (let attempt = 0; ; attempt++) {
       try {
         await changes.publishMeasuredChanges(run.id);
-        return await this.#record(run, ending, lastEvent);
+        const isRecorded = await this.#closing.record(run, ending, lastEvent);
+        if (isRecorded) this.#unrecorded.delete(run.id);
+        return isRecorded;
       } catch (error) {
         // Until its end is recorded the run counts as working.
         if (sentenceOf(error, "") === DISK_FULL) activity.activity(run.threadId, run.id, DISK_FULL_HOLDS_RUN);
@@ -160,7 +161,7 @@ export class RunEnds {
   }
 
   /** All that follows a run. What fails here changes nothing about its end. */
-  async release(runId: string, { sessionModel }: RunOutcome): Promise<void> {
+  async release(runId: string, outcome: RunOutcome): Promise<void> {
     const { indexRun, log, runEnded } = this.#options;
     const attempt = async (failure: string, step: () => unknown) => {
       try {
@@ -171,23 +172,8 @@ export class RunEnds {
     };
     await this.#releaseThreadMcp(runId);
     await attempt(`Could not index run ${runId}'s history; the next search indexes it.`, () => indexRun?.(runId));
-    await attempt(`Run ${runId}'s end hook failed.`, () =>
-      runEnded?.(runId, { ...(sessionModel && { sessionModel }) }),
-    );
-    // An engine that was killed, or that paused and never went on, has left them.
-    await attempt(`Could not remove the agent sessions of run ${runId}.`, () => this.#removeSessions(runId));
-  }
-
-  /** Those of the run itself and of its sub-agents. */
-  async #removeSessions(runId: string): Promise<void> {
-    const { database, forgetSession } = this.#options;
-    const folders = SESSION_FOLDERS.map((name) => join(database.dataDir, name, runId));
-    const left = await Promise.all(folders.map((folder) => readdir(folder).catch(() => [])));
-    const sessions = new Set([runId, ...left.flat()]);
-    await Promise.all([
-      ...[...sessions].map((id) => forgetSession?.(id)),
-      ...folders.map((folder) => rm(folder, { recursive: true, force: true })),
-    ]);
+    await attempt(`Run ${runId}'s end hook failed.`, () => runEnded?.(runId, outcome));
+    await this.#closing.removeSessions(runId);
   }
 
   /** While the disk is full an end is tried again and again, or its thread would stand still until the next start. */
@@ -217,42 +203,11 @@ export class RunEnds {
     }
   }
 
-  /** Nothing waits between these steps, so that nobody sees one without the others. */
-  async #record(run: Run, { status, message, model, cause }: RunOutcome, lastEvent: TerminalEvent): Promise<boolean> {
-    const { activity, bus, log, runs } = this.#options;
-    const current = runs.find(run.id);
-    if (current && !hasEnded(current.status)) {
-      if (current.status !== run.status) {
-        log(`Run ${run.id} became ${current.status} while its end was being recorded; it was left as it is.`);
-        return false;
-      }
-      bus.ensureTerminalEvent(run.id, lastEvent);
-      runs.transition(run.id, status, message, model, cause);
-      if (!run.parentRunId && !run.botSlug) this.#requeueUndelivered(run.id);
-    }
-    this.#unrecorded.delete(run.id);
-    await bus.markComplete(run.id);
-    // What follows a run can take a while, and the lists of threads need not wait for it.
-    activity.change(run.threadId, run.id);
-    return true;
-  }
-
-  #requeueUndelivered(runId: string): void {
-    const { log, runs } = this.#options;
-    try {
-      const { length } = runs.restoreUndeliveredPrompts(runId);
-      if (length > 0)
-        log(`Run ${runId} ended before its model saw ${length} steering prompt(s); they run as their own turn.`);
-    } catch (error) {
-      log(`Could not requeue the steering prompts run ${runId} never delivered; the next start does.`, error);
-    }
-  }
-
   async #staysPaused(run: Run, cursor: number, control: RunControl): Promise<boolean> {
     const { activity, pausedAnswers, runs, working } = this.#options;
     const isPaused = () => (control.quit || !control.cancelRequested) && runs.suspendCheckpoint(run.id) !== null;
     if (!isPaused()) return false;
-    await this.#acknowledge(run, cursor);
+    await this.#closing.acknowledge(run, cursor);
     await this.#releaseThreadMcp(run.id);
     await pausedAnswers.takeUnseen(run);
     // The person may have stopped the run meanwhile.
@@ -261,15 +216,6 @@ export class RunEnds {
     working.controls.delete(run.id);
     activity.change(run.threadId, run.id);
     return true;
-  }
-
-  async #acknowledge({ id, engineGeneration }: Run, cursor: number): Promise<void> {
-    const { engine, log } = this.#options;
-    try {
-      await engine.ack(id, engineGeneration, cursor);
-    } catch (error) {
-      log(`Could not release run ${id}'s engine log.`, error);
-    }
   }
 
   async #releaseThreadMcp(runId: string): Promise<void> {

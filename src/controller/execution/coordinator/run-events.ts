@@ -20,6 +20,9 @@ export type RunOutcome = {
   cause?: EndCause | undefined;
 };
 
+/** Why a run ended that failed with one of these codes. */
+const CAUSES: Partial<Record<string, EndCause>> = { [ENGINE_DIED]: "lost", LOCAL_INTERRUPTED: "quit" };
+
 export function isTerminal(event: TarnEvent | undefined): event is TerminalEvent {
   return event?.kind === "done" || event?.kind === "error";
 }
@@ -32,8 +35,7 @@ export function runError({ code, message }: { code: string; message: string }): 
 export function toldBy(terminal: TerminalEvent): RunOutcome {
   if (terminal.kind === "error") {
     const { code, message } = terminal.data;
-    const cause = code === ENGINE_DIED ? { cause: "lost" as const } : {};
-    return { status: code === "CANCELLED" ? "cancelled" : "error", message, ...cause };
+    return { status: code === "CANCELLED" ? "cancelled" : "error", message, cause: CAUSES[code] };
   }
   const { outcome, error, model, providerDetails } = terminal.data.result;
   return { status: outcome, message: error?.message, model, sessionModel: providerDetails?.sessionModel };

@@ -14,6 +14,7 @@ import type { ActivityHub } from "../../streams/activity-hub.ts";
 import type { RunBus } from "../../streams/run-bus.ts";
 import type { PlaceTarget } from "../../workspace/folders/places.ts";
 import type { Workspace } from "../../workspace/records.ts";
+import type { RunOutcome } from "./run-events.ts";
 import type { LocalWorkQueue } from "./work-queue.ts";
 
 type DirectoryTarget = Extract<PlaceTarget, { place: "directory" }>;
@@ -69,9 +70,6 @@ export type ContainerStep = {
   /** Called when there is something to do. */
   onWork(work?: { setup?: boolean }): void;
 };
-
-/** How a run ended, for those who go on from there. */
-export type RunEnd = { sessionModel?: string };
 
 /** Everything that the coordinator calls. Runs do without what is optional, where there is no such service. */
 export type CoordinatorOptions = {
@@ -164,13 +162,13 @@ export type CoordinatorOptions = {
   /** Keeps a browser's pictures and recordings as files, and gives the event with references to them. */
   externalizeMedia?(event: TarnEvent, run: Run): Promise<TarnEvent>;
 
-  /** Removes what an agent keeps of a session among the person's own. */
-  forgetSession?(sessionId: string): Promise<void>;
+  /** Removes what agents keep of a run, so that it could go on after a pause. */
+  removeSessions?(runId: string): Promise<void>;
   questionAsked?(runId: string): unknown;
   /** The texts with which the secret form answers, one for each scope. Without it no secret can be asked for. */
   secretReceipts?(request: SandboxSecretRequest): readonly string[];
   indexRun?(runId: string): unknown;
-  runEnded?(runId: string, end: RunEnd): unknown;
+  runEnded?(runId: string, outcome: RunOutcome): unknown;
   /** A prompt is cancelled before an agent ever had it, and what it set off goes with it. */
   promptWithdrawn?(runId: string): void;
 

@@ -141,7 +141,7 @@ async function givenTo(engine: Engine, mode: RunMode, served: string[]): Promise
     memory: isForumAgentSlug(botSlug) ? () => renderAgentMemory(newMemory(botSlug)) : wikiMemory,
     ...(botSlug && { botSlug }),
     skills: FIRST_PARTY_SKILLS,
-    threadMcp: { serverUrl: "http://127.0.0.1:1", token: "token", scriptsDir: "/app", tools: served },
+    threadMcp: { serverUrl: "file:///nowhere", token: "token", scriptsDir: "/app", tools: served },
   });
   const run = payload as RunPayload;
   const { systemPrompt, mcp } = run.input;

@@ -5,7 +5,7 @@ import { THREAD_TOOLS } from "./tools/table.ts";
 const run: ThreadMcpRun = {
   runId: "r1",
   mode: "implementing",
-  serverUrl: "http://127.0.0.1:5123/",
+  serverUrl: "file:///data/run/thread.sock",
   token: "twtm_x",
   scriptsDir: "/app",
   served: Object.keys(THREAD_TOOLS),
@@ -72,5 +72,5 @@ test.each<[string, Partial<ThreadMcpRun>, { tools: string[]; without: string[]; 
   expect(tools.filter((tool) => expected.without.includes(tool))).toEqual([]);
   expect(Object.keys(environment)).toEqual(expect.arrayContaining(expected.set));
   expect(Object.keys(environment).filter((name) => expected.unset.includes(name))).toEqual([]);
-  expect(environment["TARN_SERVER_URL"]).toBe("http://127.0.0.1:5123");
+  expect(environment["TARN_SERVER_URL"]).toBe("file:///data/run/thread.sock");
 });

@@ -27,6 +27,7 @@ const CONTEXTUAL_ASK = "contextual-ask";
 export type ThreadMcpRun = {
   runId: string;
   mode: RunMode;
+  /** The application's socket, as the address of a file. */
   serverUrl: string;
   /** Allows the calls of this run and no other. */
   token: string;
@@ -67,7 +68,7 @@ export function localThreadMcpConfig(run: ThreadMcpRun): McpConfig {
   };
   const environment = {
     TARN_QUERY_ID: run.runId,
-    TARN_SERVER_URL: run.serverUrl.replace(/\/$/, ""),
+    TARN_SERVER_URL: run.serverUrl,
     TARN_THREAD_MCP_TOKEN: run.token,
     TARN_RUN_MODE: run.mode,
     ...Object.fromEntries(Object.entries(switches).flatMap(([name, on]) => (on ? [[name, "1"]] : []))),

@@ -14,8 +14,10 @@ const ANSWER = "Shoes are of leather.";
 describeWith(["Chromium", "a Docker engine"], "an update", () => {
   test("is installed at a restart, over which agents work on", async () => {
     const restarted = Promise.withResolvers<void>();
-    const server = await modelServer(({ body }) =>
-      JSON.stringify(body).includes(QUESTION) ? { text: ANSWER, until: restarted.promise } : { text: "{}" },
+    // Its title is asked for, too, by a request without tools.
+    const isFromRun = ({ body }: { body: object }) => "tools" in body && JSON.stringify(body).includes(QUESTION);
+    const server = await modelServer((prompt) =>
+      isFromRun(prompt) ? { text: ANSWER, until: restarted.promise } : { text: "{}" },
     );
     const folder = await temporaryFolder();
     await writeFile(join(folder, "shoes.txt"), "leather\n");
@@ -31,7 +33,7 @@ describeWith(["Chromium", "a Docker engine"], "an update", () => {
     const { dataDir } = application;
     onTestFinished(() => removeContainersOf(dataDir));
     const page = await sendFirstPrompt(application, folder, QUESTION);
-    await expect.poll(() => server.prompts.some(({ body }) => JSON.stringify(body).includes(QUESTION))).toBe(true);
+    await expect.poll(() => server.prompts.some(isFromRun)).toBe(true);
     await expect.poll(() => page.url()).toContain("#/thread/");
     const thread = page.url().split("#")[1]!;
 

@@ -11,6 +11,7 @@ import { PreviewCommands } from "../../src/controller/thread-mcp/preview/preview
 import { ThreadMcpService } from "../../src/controller/thread-mcp/thread-mcp.ts";
 import { addProject } from "./projects.ts";
 import { temporaryController } from "./temporary-controller.ts";
+import { askAsRun } from "./thread-socket.ts";
 
 type Given = Partial<ConstructorParameters<typeof ThreadMcpService>[0]> & {
   controller?: Controller;
@@ -51,10 +52,10 @@ export async function servedThread({ controller: given, folder, ...options }: Gi
   const agentOf = async (run: Run) => {
     const { serverUrl, token } = (await service.grant(run.id))!;
     const headers = { authorization: `Bearer ${token}`, "content-type": "application/json" };
-    const send = async (path: string, init: RequestInit = {}, runId = run.id) => {
-      const url = new URL(path, serverUrl);
+    const send = async (path: string, init: Parameters<typeof askAsRun>[2] = {}, runId = run.id) => {
+      const url = new URL(path, "http://localhost");
       url.searchParams.set("queryId", runId);
-      const response = await fetch(url, { headers, ...init });
+      const response = await askAsRun(serverUrl, url, { headers, ...init });
       const body = (await response.json()) as Record<string, unknown>;
       return response.ok ? body : [response.status, body["message"]];
     };

@@ -1,17 +1,13 @@
-import { once } from "node:events";
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
-import { onTestFinished } from "vitest";
+import { listenForRuns } from "./thread-socket.ts";
 
 /** The input of a run that has one of the person's own servers, whose tool `find_hats` always gives this text. */
 export async function withShop(text: string) {
   const answer = JSON.stringify({ content: [{ type: "text", text }] });
   const application = createServer((_, response) => response.end(answer));
-  await once(application.listen(0, "127.0.0.1"), "listening");
-  onTestFinished(() => void application.close());
   const environment = {
     TARN_QUERY_ID: "run",
-    TARN_SERVER_URL: `http://127.0.0.1:${(application.address() as AddressInfo).port}`,
+    TARN_SERVER_URL: await listenForRuns(application),
     TARN_LOCAL_MCP_TOKEN: "token",
     TARN_MCP_SERVER_NAME: "shop",
   };

@@ -1,12 +1,10 @@
-import { once } from "node:events";
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
-import { onTestFinished } from "vitest";
+import { listenForRuns } from "./thread-socket.ts";
 
 type WaitingPrompt = { runId: string; prompt: string; attachments?: object[] };
 
 /**
- * A controller on loopback that hands out prompts to the run that asks for them with the token, and what its workers
+ * A controller that hands out prompts to the run that asks for them with the token, and what its workers
  * are told.
  */
 export async function waitingPrompts(...prompts: WaitingPrompt[]) {
@@ -27,11 +25,5 @@ export async function waitingPrompts(...prompts: WaitingPrompt[]) {
     const answer = give?.() ?? { message: "invalid bearer token" };
     response.writeHead(isAllowed ? 200 : 401, { "content-type": "application/json" }).end(JSON.stringify(answer));
   });
-  await once(server.listen(0, "127.0.0.1"), "listening");
-  onTestFinished(() => {
-    server.close();
-    server.closeAllConnections();
-  });
-  const { port } = server.address() as AddressInfo;
-  return { prompts, controls, receipts, localChannel: { serverUrl: `http://127.0.0.1:${port}`, token } };
+  return { prompts, controls, receipts, localChannel: { serverUrl: await listenForRuns(server), token } };
 }

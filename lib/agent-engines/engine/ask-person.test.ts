@@ -1,11 +1,10 @@
-import { once } from "node:events";
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { agentRuns, transcriptOf } from "#test/agent-runs.ts";
 import { engineRuns, resumeAfter } from "#test/engine-runs.ts";
 import { describeWith } from "#test/machine.ts";
 import { type ModelStep, modelServer } from "#test/model-server.ts";
+import { listenForRuns } from "#test/thread-socket.ts";
 
 const TOOL = "environment_config_promote";
 const question = { prompt: "For every thread?", intro: "It changes much.", options: ["Yes", "No"] };
@@ -17,11 +16,9 @@ async function application() {
   const server = createServer((_request, response) =>
     response.end(JSON.stringify(state.agreed ? { promoted: true } : { promoted: false, question, note: "Later." })),
   );
-  await once(server.listen(0, "127.0.0.1"), "listening");
-  onTestFinished(() => void server.close());
   const environment = {
     TARN_QUERY_ID: "r",
-    TARN_SERVER_URL: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    TARN_SERVER_URL: await listenForRuns(server),
     TARN_THREAD_MCP_TOKEN: "t",
     TARN_THREAD_TOOLS_ALLOW: TOOL,
   };

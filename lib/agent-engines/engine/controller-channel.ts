@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import type { IncomingMessage } from "node:http";
 import { request } from "node:http";
+import { fileURLToPath } from "node:url";
 import { z } from "zod";
 import { timeLimit } from "#shared/time-limit.ts";
 
@@ -21,12 +22,12 @@ type Message = { method: "GET" | "POST"; path: string; headers?: Record<string, 
 
 /** A run's way to the controller that started it. The controller may be away for a while, and then calls fail. */
 export class ControllerChannel {
-  readonly #serverUrl: string;
+  readonly #socketPath: string;
   readonly #token: string;
   readonly #runId: string;
 
   constructor({ serverUrl, token, runId }: { serverUrl: string; token: string; runId: string }) {
-    this.#serverUrl = serverUrl;
+    this.#socketPath = fileURLToPath(serverUrl);
     this.#token = token;
     this.#runId = runId;
   }
@@ -71,7 +72,9 @@ export class ControllerChannel {
   ): Promise<unknown> {
     const signals = [signal, timeoutMs === null ? undefined : timeLimit(timeoutMs)];
     // Not `fetch`, which gives up an answer that takes more than five minutes.
-    const sent = request(new URL(path, this.#serverUrl), {
+    const sent = request({
+      socketPath: this.#socketPath,
+      path,
       method,
       agent: false,
       headers: { "content-type": "application/json", ...headers },

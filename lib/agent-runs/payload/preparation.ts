@@ -17,6 +17,7 @@ export type RunTarget =
 
 /** The run's access to its thread's tools, and what these tell of the thread. */
 export type ThreadMcp = {
+  /** The application's socket, as the address of a file. */
   serverUrl: string;
   token: string;
   /** Holds the built server script. */

@@ -40,7 +40,7 @@ export class Application {
       } catch (error) {
         const { code } = error as NodeJS.ErrnoException;
         if (code === "ECONNRESET") throw new Error(CUT_OFF);
-        if (code !== "ECONNREFUSED") throw error;
+        if (code !== "ECONNREFUSED" && code !== "ENOENT") throw error;
         if (late.aborted || signal.aborted) throw new Error("Tarnwick does not answer now. Go on without this tool.");
         await sleep(TRY_AGAIN_MS, signal);
       }

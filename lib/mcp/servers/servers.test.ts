@@ -1,11 +1,12 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { createServer, type IncomingHttpHeaders } from "node:http";
-import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { fileURLToPath } from "node:url";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
 import { expect, onTestFinished, test } from "vitest";
+import { listenForRuns } from "#test/thread-socket.ts";
 
 type Asked = { url: string; headers: IncomingHttpHeaders; body: Record<string, unknown> };
 
@@ -19,23 +20,18 @@ async function agentWith(program: string, environment: Record<string, string>, a
     const answer = answers[pathname.split("/").at(-1)!];
     response.writeHead(answer ? 200 : 403).end(JSON.stringify(answer ?? { message: "Not now." }));
   });
-  await once(application.listen(0, "127.0.0.1"), "listening");
-  onTestFinished(() => {
-    application.closeAllConnections();
-    application.close();
-  });
-  const { port } = application.address() as AddressInfo;
+  const serverUrl = await listenForRuns(application);
   const agent = new Client({ name: "agent", version: "1" });
-  const env = { TARN_QUERY_ID: "run 1", TARN_SERVER_URL: `http://127.0.0.1:${port}`, ...environment };
+  const env = { TARN_QUERY_ID: "run 1", TARN_SERVER_URL: serverUrl, ...environment };
   const args = [join(import.meta.dirname, program)];
   await agent.connect(new StdioClientTransport({ command: process.execPath, args, env, stderr: "ignore" }));
   onTestFinished(() => agent.close());
-  return { agent, application, port, asked };
+  return { agent, application, socket: fileURLToPath(serverUrl), asked };
 }
 
 test("an agent gets the allowed tools of its thread, and reads what the application answers", async () => {
   const image = { filename: "hat.png", mediaType: "image/png", data: "aGF0" };
-  const { agent, application, port, asked } = await agentWith(
+  const { agent, application, socket, asked } = await agentWith(
     "thread-mcp.ts",
     { TARN_THREAD_MCP_TOKEN: "t", TARN_THREAD_TOOLS_ALLOW: "save_thread_recap,load_guidance,view_attachment,get_goal" },
     {
@@ -71,7 +67,7 @@ test("an agent gets the allowed tools of its thread, and reads what the applicat
   application.close();
   const call = agent.callTool({ name: "get_goal" });
   await once(application, "close");
-  await once(application.listen(port, "127.0.0.1"), "listening");
+  await once(application.listen(socket), "listening");
   expect(await call).toEqual(refused);
 });
 
@@ -87,7 +83,7 @@ test("an agent hears that what it asked for may be done when the application end
 });
 
 test("a server answers whatever it is told, and speaks a version that it knows", async () => {
-  const environment = { TARN_QUERY_ID: "r", TARN_SERVER_URL: "http://127.0.0.1:1", TARN_THREAD_MCP_TOKEN: "t" };
+  const environment = { TARN_QUERY_ID: "r", TARN_SERVER_URL: "file:///nowhere", TARN_THREAD_MCP_TOKEN: "t" };
   const env = { ...environment, TARN_THREAD_TOOLS_ALLOW: "get_goal" };
   const server = spawn(process.execPath, [join(import.meta.dirname, "thread-mcp.ts")], { env });
   onTestFinished(() => void server.kill());

@@ -3,6 +3,7 @@ import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
 import { expect, onTestFinished, test } from "vitest";
 import { busyThread } from "#test/runs.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
 import { Callers } from "./host/callers.ts";
 import { ThreadMcpHost } from "./host/host.ts";
 import { ThreadMcpRoutes } from "./host/routes.ts";
@@ -25,7 +26,10 @@ test("an agent reaches the listed tools of a connected server, and no others", a
     }),
     new Callers({ tokens, runs, revisesPage: () => false }),
   );
-  const host = await ThreadMcpHost.start((request) => routes.answer(request), { log: () => {} });
+  const host = await ThreadMcpHost.start((request) => routes.answer(request), {
+    dataDir: await temporaryFolder(),
+    log: () => {},
+  });
   onTestFinished(() => host.close());
   const agentOf = async (server: string) => {
     const agent = new Client({ name: "agent", version: "1" });

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { once } from "node:events";
-import { createServer } from "node:net";
-import { expect, onTestFinished, test } from "vitest";
+import { statSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
 import type { ThreadMcpRun } from "#lib/mcp/thread-mcp-config.ts";
 import { threadToolsOf } from "#lib/mcp/thread-mcp-config.ts";
 import { LOCAL_APP_TOOLS } from "#lib/mcp/thread-tools.ts";
@@ -10,7 +10,10 @@ import { ArtifactResponse } from "#lib/web-artifacts/feedback-response.ts";
 import type { RunMode } from "#shared/product/conversation.ts";
 import { publishedArtifact } from "#test/published-artifact.ts";
 import { servedThread } from "#test/served-thread.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { askAsRun } from "#test/thread-socket.ts";
 import type { Run } from "../storage/runs/run.ts";
+import { ThreadMcpHost } from "./host/host.ts";
 
 test("only a run itself gets an answer, and only about its own thread", async () => {
   const { controller, service, run, startRun, token, send, call } = await servedThread();
@@ -113,11 +116,7 @@ test("a picture is taken from a run at work, and refused to all others before it
       method: "POST",
       headers: { "x-tarn-run": run.id, "x-tarn-token": token, ...described, ...headers },
     };
-    const response = await fetch(`${serverUrl}/api/internal/run-artifact`, {
-      ...request,
-      body,
-      duplex: "half",
-    } as object);
+    const response = await askAsRun(serverUrl, "/api/internal/run-artifact", { ...request, body, duplex: "half" });
     return [response.status, await response.json()];
   };
   const refused = (status: number, message: string) => [status, expect.objectContaining({ message })];
@@ -179,19 +178,34 @@ test("an agent reads its thread's goal, reports on it and is told what does not 
   expect(await read()).toMatchObject({ status: "ok", criteria: [{ agentDone: true, status: "unknown" }] });
 });
 
-test("the next controller listens where engines still ask, or tells them that it can't", async () => {
+test("the next controller answers where engines still ask, and nobody else can", async () => {
   const first = await servedThread();
-  const { port } = new URL(first.serverUrl);
-  await first.service.close();
+  const { dataDir } = first.controller.database;
+  expect(statSync(join(dataDir, "run")).mode & 0o777).toBe(0o700);
+  // The old one may close after the new one has begun.
   const second = await servedThread({ controller: first.controller });
+  await first.service.close();
   expect(second.serverUrl).toBe(first.serverUrl);
-  await second.service.close();
+  expect(await second.send("/api/thread-mcp/info")).toMatchObject({ threadId: second.run.threadId });
+  expect(second.published).toEqual([]);
+});
 
-  const other = createServer();
-  await once(other.listen(Number(port), "127.0.0.1"), "listening");
-  onTestFinished(() => void other.close());
-  first.controller.database.sqlite.prepare("UPDATE runs SET engine_dispatch_key = 'k' WHERE id = ?").run(first.run.id);
-  const third = await servedThread({ controller: first.controller });
-  expect(third.serverUrl).not.toBe(first.serverUrl);
-  expect(third.published.map(([runId]) => runId)).toEqual([first.run.id]);
+test("engines that still ask at the port of an earlier version are told once that it is no more", async () => {
+  const { controller, run } = await servedThread();
+  controller.settings.set("thread-mcp.port", 5_123);
+  controller.database.sqlite.prepare("UPDATE runs SET engine_dispatch_key = 'k' WHERE id = ?").run(run.id);
+  const updated = await servedThread({ controller });
+  expect(updated.published.map(([runId]) => runId)).toEqual([run.id]);
+  expect((await servedThread({ controller })).published).toEqual([]);
+});
+
+test("a data folder with a long path has its socket elsewhere", async () => {
+  const dataDir = join(await temporaryFolder(), "x".repeat(100));
+  const start = () => ThreadMcpHost.start(async () => ({ ok: true }), { dataDir, log: () => {} });
+  const first = await start();
+  const second = await start();
+  await first.close();
+  expect(second.url).toBe(first.url);
+  expect(await (await askAsRun(first.url, "/")).json()).toEqual({ ok: true });
+  await second.close();
 });

@@ -1,4 +1,3 @@
-import { z } from "zod";
 import type { ThreadMcp } from "#lib/agent-runs/payload/preparation.ts";
 import type { Skill } from "#lib/skills-library/skill.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
@@ -40,8 +39,8 @@ import { viewAttachmentRoute } from "./view-attachment.ts";
 import { wakeupRoutes } from "./wakeup-routes.ts";
 import { wikiRoutes } from "./wiki-routes.ts";
 
+/** Where an earlier version listened. */
 const PORT_SETTING = "thread-mcp.port";
-const portSchema = z.int().min(1).max(65_535).catch(0);
 
 export type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "images" | "log"> & {
   controller: SandboxToolsOptions["controller"] &
@@ -196,26 +195,22 @@ export class ThreadMcpService {
     this.#sandboxTools?.release(runId);
   }
 
-  /** Takes the port of the last controller again: engines that went on without one still ask there. */
   async #open(): Promise<ThreadMcpHost> {
     const { controller, log } = this.#options;
-    const port = portSchema.parse(controller.settings.get(PORT_SETTING));
-    const host = await ThreadMcpHost.start((request) => this.#routes.answer(request), { port, log });
-    try {
-      if (host.port !== port) controller.settings.set(PORT_SETTING, host.port);
-    } catch (error) {
-      log("Could not remember the Thread MCP port.", error);
+    const { dataDir } = controller.database;
+    const host = await ThreadMcpHost.start((request) => this.#routes.answer(request), { dataDir, log });
+    if (typeof controller.settings.get(PORT_SETTING) === "number") {
+      this.#tellStrandedRuns();
+      controller.settings.set(PORT_SETTING, null);
     }
-    if (host.movedFrom !== null) this.#tellStrandedRuns(host.movedFrom, host.port);
     return host;
   }
 
-  #tellStrandedRuns(oldPort: number, newPort: number): void {
+  /** Engines that an earlier version started look for its port, where anybody could answer them. */
+  #tellStrandedRuns(): void {
     const { controller, log, publish } = this.#options;
-    log(
-      `Thread MCP port ${oldPort} is held by another process; moved to ${newPort}. Runs already in progress cannot reach their recap and title tools.`,
-    );
-    const note = `Tarnwick could not keep its local thread service on port ${oldPort}, so this run's recap, title, history and context-archive tools cannot connect. New runs are unaffected.`;
+    const note =
+      "An update has moved Tarnwick's local thread service, so this run's recap, title, history and context-archive tools cannot connect. New runs are unaffected.";
     const stranded = controller.database.sqlite
       .prepare(
         `SELECT id FROM runs

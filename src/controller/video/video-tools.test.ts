@@ -8,6 +8,7 @@ import type { ServiceRequest } from "#test/speech-service.ts";
 import { CHARACTER_MS, REST_MS, speechService } from "#test/speech-service.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import { askAsRun } from "#test/thread-socket.ts";
 import { zipOf, zipOfEntries } from "#test/zip.ts";
 import { LocalVideoTools } from "./video-tools.ts";
 
@@ -156,7 +157,7 @@ test("who lost the connection gets what was made, and nothing is bought twice", 
   const { call, folder, run, serverUrl, service, token } = await videoThread({ answer: () => composing.promise });
   const music = { description: "Calm piano", seconds: 10 };
   const gone = new AbortController();
-  const lost = fetch(`${serverUrl}/api/thread-mcp/video-music?queryId=${run.id}`, {
+  const lost = askAsRun(serverUrl, `/api/thread-mcp/video-music?queryId=${run.id}`, {
     method: "POST",
     headers: { authorization: `Bearer ${token}` },
     body: JSON.stringify(music),

@@ -1,12 +1,12 @@
 import { createHash } from "node:crypto";
-import { lstatSync, mkdirSync, rmSync } from "node:fs";
+import { rmSync } from "node:fs";
 import type { Server } from "node:net";
-import { tmpdir, userInfo } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { z } from "zod";
 import { timeLimit } from "#shared/time-limit.ts";
 import { sleep } from "#shared/waiting.ts";
+import { ownFolder } from "../own-folder.ts";
 import { answerQuestions, askOn } from "./question-socket.ts";
 
 /** An instance that quits holds its lock a while longer, and one that starts opens its socket a little later. */
@@ -68,16 +68,4 @@ export class SingleInstance {
       throw error;
     }
   }
-}
-
-/** A folder that no other user of this machine can put a socket into. */
-function ownFolder(): string {
-  const { uid } = userInfo();
-  const folder = join(tmpdir(), `tarnwick-${uid}`);
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const found = lstatSync(folder);
-  if (!found.isDirectory() || (process.getuid && found.uid !== uid)) {
-    throw new Error(`${folder} belongs to somebody else.`);
-  }
-  return folder;
 }

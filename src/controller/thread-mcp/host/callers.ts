@@ -39,7 +39,7 @@ export class Callers {
   }
 }
 
-/** A page in a browser may reach this machine's ports, and says so with this header. Runs never send it. */
+/** Only what asks for a page in a browser sends this header. Runs never do. */
 export function refuseBrowsers(request: ThreadMcpRequest): void {
   if (request.header("origin") !== undefined) throw new HttpError(403, "browser requests are not accepted");
 }

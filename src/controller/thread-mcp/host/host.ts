@@ -1,57 +1,52 @@
+import { createHash } from "node:crypto";
 import { once } from "node:events";
+import { chmod, mkdir, rename, rm } from "node:fs/promises";
 import type { IncomingMessage, Server, ServerResponse } from "node:http";
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
 import type { Log } from "#lib/log.ts";
-import { timeLimit } from "#shared/time-limit.ts";
-import { sleep } from "#shared/waiting.ts";
+import { ownFolder } from "#platform/own-folder.ts";
 import { HttpError } from "./http-error.ts";
 import { ThreadMcpRequest } from "./request.ts";
 
-const HOST = "127.0.0.1";
+const SOCKET = "thread.sock";
+/** What every system takes as the path of a socket. */
+const MAX_PATH_BYTES = 100;
 
-/** Any program of this machine can connect, and must not hold more than this, or for longer. */
+/** Any program of the person's can connect, and must not hold more than this, or for longer. */
 const LIMITS = { headersTimeout: 10_000, requestTimeout: 60_000, connectionsCheckingInterval: 5_000 };
 const MAX_CONNECTIONS = 512;
 
 export type Routes = (request: ThreadMcpRequest) => Promise<unknown>;
 
-type HostOptions = {
-  log: Log;
-  /** Where engines that went on without a controller look for this one. */
-  port?: number;
-  /** How long that port may take to become free, in milliseconds. */
-  retryWindowMs?: number;
-  retryIntervalMs?: number;
-};
-
-/** The HTTP server through which runs reach the controller, on this machine's own address only. */
+/**
+ * The HTTP server through which runs reach the controller. It listens on a socket that no other user can reach or take the
+ * place of: engines that go on without a controller send their tokens to whoever answers there, and do what they are told.
+ */
 export class ThreadMcpHost {
   readonly server: Server;
+  /** The same for each controller of the data folder. */
   readonly url: string;
-  /** The port that another program holds. */
-  readonly movedFrom: number | null;
 
-  private constructor(server: Server, movedFrom: number | null) {
+  private constructor(server: Server, path: string) {
     this.server = server;
-    this.url = `http://${HOST}:${(server.address() as AddressInfo).port}`;
-    this.movedFrom = movedFrom;
+    this.url = pathToFileURL(path).href;
   }
 
-  static async start(
-    routes: Routes,
-    { log, port = 0, retryWindowMs = 3_000, retryIntervalMs = 100 }: HostOptions,
-  ): Promise<ThreadMcpHost> {
+  static async start(routes: Routes, { dataDir, log }: { dataDir: string; log: Log }): Promise<ThreadMcpHost> {
     const server = createServer(LIMITS, (message, response) => void answer(routes, message, response, log));
     server.maxConnections = MAX_CONNECTIONS;
     server.unref();
-    const hasPort = port !== 0 && (await listenPatiently(server, port, { retryWindowMs, retryIntervalMs }));
-    if (!hasPort) await listen(server, 0);
-    return new ThreadMcpHost(server, port === 0 || hasPort ? null : port);
-  }
-
-  get port(): number {
-    return Number(new URL(this.url).port);
+    const folder = await socketFolder(dataDir);
+    // A server that closes removes the name that it began with, and must leave the socket of the next controller alone.
+    const ownName = join(folder, `${process.pid}.sock`);
+    await rm(ownName, { force: true });
+    server.listen(ownName);
+    await once(server, "listening");
+    const path = join(folder, SOCKET);
+    await rename(ownName, path);
+    return new ThreadMcpHost(server, path);
   }
 
   /** Ends it at once. Requests on their way get no answer. */
@@ -63,25 +58,13 @@ export class ThreadMcpHost {
   }
 }
 
-async function listen(server: Server, port: number): Promise<void> {
-  server.listen(port, HOST);
-  await once(server, "listening");
-}
-
-/** Tells whether the port could be had: the last controller may still be letting go of it. */
-async function listenPatiently(
-  server: Server,
-  port: number,
-  { retryWindowMs, retryIntervalMs }: Required<Pick<HostOptions, "retryWindowMs" | "retryIntervalMs">>,
-): Promise<boolean> {
-  for (const late = timeLimit(retryWindowMs); ; await sleep(retryIntervalMs)) {
-    try {
-      await listen(server, port);
-      return true;
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE" || late.aborted) return false;
-    }
-  }
+async function socketFolder(dataDir: string): Promise<string> {
+  const inData = join(dataDir, "run");
+  const name = createHash("sha256").update(dataDir).digest("hex").slice(0, 24);
+  const folder = Buffer.byteLength(join(inData, SOCKET)) <= MAX_PATH_BYTES ? inData : join(ownFolder(), name);
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  await chmod(folder, 0o700);
+  return folder;
 }
 
 async function answer(routes: Routes, message: IncomingMessage, response: ServerResponse, log: Log): Promise<void> {

@@ -28,7 +28,7 @@ export class ThreadMcpRequest {
     return this.#message.headersDistinct[name]?.[0];
   }
 
-  /** Without a known caller only a short body is read, since any program of this machine may send one. */
+  /** Without a known caller only a short body is read, since any program may send one. */
   async json({ isKnown }: { isKnown: boolean }): Promise<unknown> {
     if (this.#message.method !== "POST") return null;
     const limit = isKnown ? MAX_BODY_BYTES : MAX_STRANGER_BODY_BYTES;

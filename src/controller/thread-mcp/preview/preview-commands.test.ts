@@ -28,7 +28,7 @@ async function previewedRun(times = { attempt: 20, delivery: NEVER, work: NEVER 
   controller.runs.transition(firstRun.id, "preparing");
   const run = controller.runs.transition(firstRun.id, "running");
   const { send, token } = await agentOf(run);
-  const post = (body: object, init: RequestInit = {}) =>
+  const post = (body: object, init: { signal?: AbortSignal } = {}) =>
     send("/api/internal/preview-browser-command", {
       method: "POST",
       body: JSON.stringify({ queryId: run.id, token, ...body }),

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { temporaryThreads } from "#test/threads.ts";
 import type { Checkpoint } from "../workspace/records.ts";
@@ -72,6 +72,21 @@ test("others write the table too, so its rows are read each time", async () => {
     .prepare("UPDATE workspaces SET checkpoint_json = ?")
     .run(JSON.stringify({ ...checkpoint, head: "1" }));
   expect(workspaces.get(id).checkpoint?.head).toBe("1");
+});
+
+test("what a copy started with is in memory only while somebody uses it", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { project, grant, threadId, workspaces } = await temporaryWorkspaces();
+  const { id } = workspaces.begin(threadId, project.id, grant);
+  workspaces.markPrepared(id, checkpoint);
+  for (let minutes = 0; minutes < 8; minutes += 2) {
+    vi.advanceTimersByTime(2 * 60_000);
+    expect(workspaces.get(id).checkpoint).toBe(checkpoint);
+  }
+  vi.advanceTimersByTime(4 * 60_000);
+  expect(vi.getTimerCount()).toBe(0);
+  expect(workspaces.get(id).checkpoint).not.toBe(checkpoint);
 });
 
 test("a copy cut off by the end of the controller is known at the next start", async () => {

@@ -18,6 +18,8 @@ const MAX_ERROR_LENGTH = 4_096;
 const MOST_KEPT_CHECKPOINTS = 16;
 /** Of their stored texts. That of a folder with 150,000 files has 32 million. */
 const MOST_KEPT_CHARACTERS = 200_000_000;
+/** How long one is kept that nobody uses. */
+const KEEP_MS = 3 * 60_000;
 
 const recoverySchema = z.array(uuidSchema);
 
@@ -25,7 +27,7 @@ const recoverySchema = z.array(uuidSchema);
 export class Workspaces {
   readonly #database: Database;
   /** The latest in use, by their stored text: that of a large repository takes a tenth of a second to parse. */
-  readonly #checkpoints = new Map<string, Checkpoint>();
+  readonly #checkpoints = new Map<string, { checkpoint: Checkpoint; forgetting: NodeJS.Timeout }>();
 
   constructor(database: Database) {
     this.#database = database;
@@ -156,19 +158,24 @@ export class Workspaces {
     const json = (row?.["json"] ?? null) as string | null;
     return json === null
       ? null
-      : this.#keep(json, this.#checkpoints.get(json) ?? checkpointSchema.parse(JSON.parse(json)));
+      : this.#keep(json, this.#checkpoints.get(json)?.checkpoint ?? checkpointSchema.parse(JSON.parse(json)));
   }
 
   #keep(json: string, checkpoint: Checkpoint): Checkpoint {
-    this.#checkpoints.delete(json);
-    this.#checkpoints.set(json, checkpoint);
+    this.#forget(json);
+    const forgetting = setTimeout(() => this.#forget(json), KEEP_MS).unref();
+    this.#checkpoints.set(json, { checkpoint, forgetting });
     let characters = 0;
     for (const [index, text] of [...this.#checkpoints.keys()].reverse().entries()) {
       characters += text.length;
-      if (index > 0 && (index >= MOST_KEPT_CHECKPOINTS || characters > MOST_KEPT_CHARACTERS))
-        this.#checkpoints.delete(text);
+      if (index > 0 && (index >= MOST_KEPT_CHECKPOINTS || characters > MOST_KEPT_CHARACTERS)) this.#forget(text);
     }
     return checkpoint;
+  }
+
+  #forget(json: string): void {
+    clearTimeout(this.#checkpoints.get(json)?.forgetting);
+    this.#checkpoints.delete(json);
   }
 }
 

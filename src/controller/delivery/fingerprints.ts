@@ -18,6 +18,11 @@ export function fileFingerprint(hash: string, mode: number): string {
   return `file:${mode & 0o111 ? "x" : "-"}:${hash}`;
 }
 
+/** Whether a commit took a file there, or its removal. */
+export function isFileFingerprint(fingerprint: Fingerprint | undefined): boolean {
+  return fingerprint === null || (fingerprint?.startsWith("file:") ?? false);
+}
+
 /** Whether the path was left out when it was looked at. */
 export function isSkippedFingerprint(fingerprint: Fingerprint | undefined): boolean {
   return fingerprint?.startsWith(SKIPPED) ?? false;

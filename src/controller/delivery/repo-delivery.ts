@@ -20,7 +20,9 @@ import { commitOf } from "../workspace/git/branch-standing.ts";
 import { baseMergeMessage } from "./base-update.ts";
 import { commitThreadChanges } from "./commit.ts";
 import type { SkippedPath } from "./commit-plan.ts";
+import { CommitPlan } from "./commit-plan.ts";
 import type { RepoServices } from "./delivery-services.ts";
+import { isFileFingerprint } from "./fingerprints.ts";
 import { firstPrompt } from "./first-prompt.ts";
 import type { HookChanges } from "./hook-changes.ts";
 import { bringHookChanges } from "./hook-changes.ts";
@@ -93,11 +95,12 @@ export class RepoDelivery {
     changes: ListedChanges,
   ): Promise<Omit<RepoDeliveryState, "dir" | "name">> {
     const branch = await this.#branch(threadId, context);
-    const [merge, identity, uncommitted, remote] = await Promise.all([
+    const [merge, identity, uncommitted, remote, leftOut] = await Promise.all([
       this.#mergeState(threadId, context),
       this.#identity(context.root),
       this.isUncommitted(threadId, context, changes),
       this.publish.remoteView(threadId, context),
+      this.#leftOut(context, changes, branch),
     ]);
     return {
       branch: branch?.branchName ?? null,
@@ -105,12 +108,26 @@ export class RepoDelivery {
       tipSha: branch?.tipSha ?? null,
       identity,
       uncommitted,
+      leftOut,
       refusal: this.#refusals.get(threadId) ?? null,
       commits: this.#delivery.commits(threadId, DELIVERY_LIMITS.stateCommits),
       merge,
       remote,
       pullRequests: this.#delivery.pullRequests(threadId).slice(0, DELIVERY_LIMITS.pullRequests).map(pullRequestView),
     };
+  }
+
+  /** The changes that the last commit did not take, and no later one will while they are as they are. */
+  async #leftOut(context: RepoContext, changes: ListedChanges, branch: ThreadBranch | null): Promise<SkippedPath[]> {
+    const { root: repoRoot, wholeCopy, workspace } = context;
+    const { checkpoint, hostPath: copyRoot } = workspace;
+    const committed = branch?.committed ?? {};
+    const changed = this.#changesIn(context, changes).files.map(({ path }) => path);
+    const paths = changed.filter((path) => Object.hasOwn(committed, path) && !isFileFingerprint(committed[path]));
+    if (paths.length === 0) return [];
+    const parent = branch?.tipSha ?? checkpoint.head;
+    const plan = { repoRoot, copyRoot, ...(wholeCopy && { wholeCopy }), checkpoint, parent, paths, isMerge: false };
+    return listed((await CommitPlan.make(plan)).skipped);
   }
 
   /**

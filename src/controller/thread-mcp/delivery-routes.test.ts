@@ -18,7 +18,7 @@ test("an agent's commit takes everything, in the words that it chose", async () 
   const counts = { filesChanged: 1, additions: 2, deletions: 0 };
   const { call, deliver, run } = await delivering(
     { status: "committed", dir: "", commit: { ...commit, ...counts }, skipped: [] },
-    { status: "no-changes", dir: "app", skipped: [] },
+    { status: "no-changes", dir: "app", skipped: [{ path: "current", reason: "symlink" }] },
     {
       status: "hook-failed",
       dir: "lib",
@@ -36,6 +36,7 @@ test("an agent's commit takes everything, in the words that it chose", async () 
     commits: [{ repo: ".", sha: "abc", shortSha: "a", message: "Add hats", branch: "tarn/hats", ...counts }],
     skipped: [{ repo: "web", reason: "Wait.", kind: "failed" }],
     hookFailed: [{ repo: "lib", output: "No.", blockedBy: "pre-commit hook", fixable: true }],
+    leftOut: [{ repo: "app", path: "current", reason: "symlink" }],
   });
   const given = { subject: "Add hats" };
   expect(deliver).toHaveBeenCalledExactlyOnceWith(run.threadId, { runId: run.id, given, repoDirs: [""] });

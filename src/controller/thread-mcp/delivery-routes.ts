@@ -10,6 +10,9 @@ import { toolRoute } from "./host/routes.ts";
 
 export type AgentDelivery = Pick<LocalDelivery, "commit" | "push" | "pullRequest">;
 
+/** An agent that made more such files made them on purpose. */
+const MOST_LEFT_OUT = 100;
+
 const NO_COMMITS = {
   status: "no_commits",
   message: "Nothing is committed on the thread branch yet: commit with thread_commit first.",
@@ -39,9 +42,18 @@ export function deliveryRoutes(delivery: AgentDelivery): Route[] {
         const { output, blockedBy, fixable } = result;
         return [{ repo: repoName(result), output, blockedBy, fixable }];
       });
-      if (commits.length + skipped.length + hookFailed.length === 0)
+      const leftOut = results.flatMap((result) =>
+        "skipped" in result ? result.skipped.map(({ path, reason }) => ({ repo: repoName(result), path, reason })) : [],
+      );
+      if (commits.length + skipped.length + hookFailed.length + leftOut.length === 0)
         return { status: "no_changes", message: "There are no uncommitted changes in the copy." };
-      return { status: commits.length > 0 ? "committed" : "not_committed", commits, skipped, hookFailed };
+      return {
+        status: commits.length > 0 ? "committed" : "not_committed",
+        commits,
+        skipped,
+        hookFailed,
+        leftOut: leftOut.slice(0, MOST_LEFT_OUT),
+      };
     }),
     deliveryRoute("POST /api/thread-mcp/push-branch", async ({ threadId }, body) => {
       const { repos } = parseBody(pushBody, body);

@@ -201,6 +201,9 @@ export const commitRefusalSchema = z.discriminatedUnion("status", [
 ]);
 export type CommitRefusal = z.infer<typeof commitRefusalSchema>;
 
+/** Changes of the copy that a commit left out. */
+const skipped = z.array(z.strictObject({ path, reason: exclusionReasonSchema })).max(DELIVERY_LIMITS.skippedFiles);
+
 /** How far the work of a thread in one repository has got. */
 export const repoDeliveryStateSchema = z.strictObject({
   dir: repoDirSchema,
@@ -213,6 +216,7 @@ export const repoDeliveryStateSchema = z.strictObject({
   /** Who the commits are by. */
   identity: z.strictObject({ name: author, email: author, source: z.enum(["settings", "profile", "fallback"]) }),
   uncommitted: z.boolean(),
+  leftOut: skipped,
   /** Why the last try to commit it came to nothing; null since one succeeded. */
   refusal: commitRefusalSchema.nullable(),
   /** Newest first, as are the pull requests. */
@@ -234,9 +238,6 @@ export const deliveryStateSchema = z.discriminatedUnion("kind", [
   }),
 ]);
 export type DeliveryState = z.infer<typeof deliveryStateSchema>;
-
-/** Changes of the copy that a commit left out. */
-const skipped = z.array(z.strictObject({ path, reason: exclusionReasonSchema })).max(DELIVERY_LIMITS.skippedFiles);
 
 export const commitResultSchema = z.discriminatedUnion("status", [
   z.strictObject({ status: z.literal("committed"), dir: repoDirSchema, commit: deliveryCommitSchema, skipped }),

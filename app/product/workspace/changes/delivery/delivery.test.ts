@@ -37,6 +37,7 @@ const repoOf = (more: Partial<RepoDeliveryState> = {}) =>
     tipSha: shaOf(2),
     identity: { name: "Ada", email: "ada@example.com", source: "settings" },
     uncommitted: false,
+    leftOut: [],
     refusal: null,
     commits: [commit(2), commit(1)],
     merge: ready,
@@ -141,6 +142,9 @@ test("each place tells how much of the work it has, and what stops the rest", ()
   expect(placesOf({ uncommitted: true, refusal }, undefined, true)[0]).toMatch(/^Commits again once/);
   // What was refused before does not outlive its changes.
   expect(placesOf({ refusal })[0]).toBe("Everything committed");
+  expect(placesOf({ leftOut: [{ path: "current", reason: "symlink" }] })[0]).toBe(
+    "Not everything can be committed | 1 file not committed: current (A link)",
+  );
   const blocked = { state: "blocked", reason: "dirty", target: "main", message: "Commit them first." } as const;
   expect(placesOf({ merge: blocked })[1]).toBe("Your own work is in the way | Merge again | Commit them first.");
   expect(placesOf({}, "push")[2]).toBe("Not delivered | Push again | It said no.");

@@ -3,6 +3,7 @@ import type { Tone } from "#kit/tones.ts";
 import { counted } from "../../../shell/base/figure-texts.ts";
 import { pullRequestDisplay } from "../../../transcript/stages/pull-request-display.ts";
 import type { RepoPullRequest, WorkspaceRepo } from "../repos/workspace-repo.ts";
+import { leftOutText } from "./exclusion-texts.ts";
 
 /** What a person can do to bring a repository's work on. */
 export type DeliveryVerb = "commit" | "merge" | "push" | "pull-request";
@@ -54,6 +55,8 @@ function threadPlace(standing: Standing): WorkPlace {
   const place = { id: "thread", name: "This thread" } as const;
   if (isDoing(standing, "commit")) return { ...place, tone: "active", live: true, text: "Committing…" };
   if (repo.hasChanges) return refusedCommit(standing) ?? { ...place, ...uncommitted(isWorking, refused("commit")) };
+  const reason = leftOutText(repo.state.leftOut);
+  if (reason) return { ...place, tone: "attention", text: "Not everything can be committed", reason };
   if (repo.commitCount > 0) return { ...place, tone: "success", text: "Everything committed" };
   return { ...place, tone: "neutral", text: "Nothing changed yet" };
 }
@@ -69,8 +72,12 @@ function refusedCommit({ isWorking, repo }: Standing): WorkPlace | null {
   if (!refusal) return null;
   const place = { id: "thread", name: "This thread" } as const;
   const action = { verb: "commit", label: "Commit again" } as const;
-  if (refusal.status === "refused")
-    return { ...place, tone: "danger", text: "Not committed", action, reason: refusal.message };
+  if (refusal.status === "refused") {
+    // What a hook said stands below.
+    const [reason, ...output] = refusal.message.split("\n\n");
+    const said = output.join("\n\n") || undefined;
+    return { ...place, tone: "danger", text: "Not committed", action, reason, output: said };
+  }
   const { blockedBy, fixable, followUpRunId, output } = refusal;
   if (followUpRunId && isWorking)
     return {

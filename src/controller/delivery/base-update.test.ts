@@ -76,6 +76,16 @@ test("a thread gets what its base has by now, and keeps its own work", async () 
   expect(await readdir(thread.scratchRoot)).toEqual([]);
 });
 
+test("a thread's new file moves along with the folder that the base has renamed", async () => {
+  const thread = await behind(
+    { "old/a": "1\n", "old/b": "2\n" },
+    { "old/own": "3\n" },
+    { "old/a": null, "old/b": null, "new/a": "1\n", "new/b": "2\n" },
+  );
+  expect(await thread.update()).toMatchObject({ status: "updated" });
+  expect(await filesIn(thread.copyRoot)).toEqual({ "new/a": "1\n", "new/b": "2\n", "new/own": "3\n" });
+});
+
 test.skipIf(!(await writeLimit()))("a hook that rules over the merge writes in it alone", async () => {
   const thread = await behind({ a: "1\n", b: "1\n" }, { a: "2\n" }, { b: "2\n" });
   const text = `#!/bin/sh\necho evil >${thread.root}/evil\necho "Merge, checked" >"$1"\n`;
@@ -104,7 +114,7 @@ test.each(["1\n", "3\n"])(
     await putFile(thread.copyRoot, "b", "saved\n");
     expect(await thread.update({ lookedAt })).toEqual({
       status: "failed",
-      message: expect.stringMatching(/^b changed .* Merge again\.$/),
+      message: expect.stringMatching(/^b changed .* Try again\.$/),
     });
     expect(await filesIn(thread.copyRoot)).toEqual({ a: "2\n", b: "saved\n" });
     expect(thread.look()).toEqual(before);

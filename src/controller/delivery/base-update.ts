@@ -1,31 +1,24 @@
 import type { Identity } from "#lib/auth/commit-identity.ts";
 import { commitIdentityEnv } from "#lib/auth/commit-identity.ts";
 import { cutText } from "#shared/cut-text.ts";
-import type { CopiedFile } from "../workspace/copies/folder-copy.ts";
 import { readCommit } from "../workspace/git/git-files.ts";
 import type { GitResult } from "../workspace/git/git-runner.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
 import type { Checkpoint } from "../workspace/records.ts";
-import { SYMLINK_MODE } from "../workspace/records.ts";
 import { layBeside } from "./beside-commit.ts";
-import { changedPaths, doubledPaths, moveCheckpoint, takeOut } from "./checkpoint-move.ts";
-import { statCopy } from "./copy-files.ts";
+import type { UpdatedCopy } from "./copy-update.ts";
+import { updateCopy, whyNotMoved } from "./copy-update.ts";
 import type { Fingerprints } from "./fingerprints.ts";
-import { fileFingerprint, skippedFingerprint } from "./fingerprints.ts";
-import { checkedOutAt } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { guardedWriter } from "./guarded-writer.ts";
 import { hasUnlimited, limitPrograms, takeCommit, UNLIMITED_HOOKS } from "./hook-limit.ts";
 import { ANY_TIME_HOOKS, couldNotStart, limitNote } from "./hooks.ts";
-import { ChangedMeanwhile, Landing } from "./landing.ts";
+import { NotNow } from "./landing.ts";
 import type { MadeCommit } from "./made-commit.ts";
 import { readMadeCommit } from "./made-commit.ts";
 import type { MergedFiles } from "./merged-files.ts";
 import { readMergedFiles } from "./merged-files.ts";
 import { ScratchCheckout } from "./scratch-checkout.ts";
-import { Unfinished } from "./unfinished.ts";
-import type { UpdateNote } from "./unfinished-update.ts";
-import { moveBranch, undoUpdate } from "./unfinished-update.ts";
 
 export type BaseUpdateRequest = {
   git: GitWriter;
@@ -95,8 +88,8 @@ export async function updateFromBase(asked: BaseUpdateRequest): Promise<BaseUpda
   const { base, branch, identity, repoRoot, scratchRoot, unasked } = asked;
   const git = unasked ? guardedWriter(asked.git, repoRoot) : asked.git;
   const request = { ...asked, git };
-  const whileOut = await checkedOut(request);
-  if (whileOut) return whileOut;
+  const whileOut = await whyNotMoved(git, repoRoot, branch.name);
+  if (whileOut) return failed(whileOut);
   await using checkout = await ScratchCheckout.open({
     git: asked.git,
     repoRoot,
@@ -151,7 +144,9 @@ async function mergeBase(
   const env = { ...commitIdentityEnv(identity), GIT_LFS_SKIP_SMUDGE: "1" };
   // The person may have set that nothing but fast-forwards is merged.
   const options = ["--ff", "--no-edit", "--no-overwrite-ignore", "-m", baseMergeMessage(base.name, branch.name)];
-  const merge = await git(checkout.call(["merge", ...options, ...more, base.sha], { hooks, env }));
+  // What the thread added to a folder that the person has renamed goes there too.
+  const argv = ["-c", "merge.directoryRenames=true", "merge", ...options, ...more, base.sha];
+  const merge = await git(checkout.call(argv, { hooks, env }));
   return merge.exitCode === 0 ? git(checkout.call(["rev-parse", "HEAD"])) : merge;
 }
 
@@ -176,66 +171,29 @@ async function mergeUnderHooks(request: BaseUpdateRequest, checkout: ScratchChec
 /** Brings a merge into the copy: a commit, or else conflicts, which the text tells. */
 async function bringIn(
   request: BaseUpdateRequest,
-  { files, conflicted }: MergedFiles,
+  { files: after, conflicted }: MergedFiles,
   outcome: MadeCommit | string,
 ): Promise<BaseUpdateResult> {
-  const { base, branch, checkpoint, copyRoot, git, lookedAt, persist, repoRoot, scratchRoot } = request;
-  const before = (await readCommit(repoRoot, branch.tip)).files;
-  const doubled = doubledPaths(copyRoot, before, files);
-  const changed = changedPaths(before, files, checkpoint.excludedRoots).filter((path) => !doubled.has(path));
-
-  await using update = await Unfinished.begin(scratchRoot);
-  const wanted = changed.filter((path) => files.has(path));
-  const taken = await takeOut({ ...request, files, wanted, known: checkpoint, folder: update.path });
-  const isNew = new Set(taken.filter(({ version }) => version).map(({ path }) => path));
-  const paths = [
-    ...changed.filter((path) => !isNew.has(path)).map((path) => ({ path, isNew: false })),
-    ...changed.filter((path) => isNew.has(path)).map((path) => ({ path, isNew: true })),
-  ];
-  const moved = await moveCheckpoint({ ...request, to: base.sha }, taken);
-  for (const path of doubled) if (Object.hasOwn(moved.files, path)) moved.files[path] = null;
-  const fingerprints = {
-    ...Object.fromEntries(changed.map((path) => [path, null])),
-    ...fingerprintsOf(Landing.newFiles(update.path), taken),
-  };
-
-  const whileOut = await checkedOut(request);
-  if (whileOut) return whileOut;
+  const { base, branch, persist, repoRoot } = request;
+  const baseSha = base.sha;
   const move = typeof outcome === "string" ? null : { repoRoot, name: branch.name, from: branch.tip, to: outcome.sha };
-  const result: BaseUpdated | BaseConflict =
+  const resultOf = ({ checkpoint, fingerprints }: UpdatedCopy): BaseUpdated | BaseConflict =>
     typeof outcome === "string"
-      ? { status: "conflict", baseSha: base.sha, checkpoint: moved, conflicted, output: outcome }
-      : { status: "updated", commit: outcome, baseSha: base.sha, checkpoint: moved, fingerprints };
-  const note: UpdateNote = { kind: "update", copyRoot, head: base.sha, paths, move };
-  await update.note(note);
+      ? { status: "conflict", baseSha, checkpoint, conflicted, output: outcome }
+      : { status: "updated", commit: outcome, baseSha, checkpoint, fingerprints };
   try {
-    if (move) gitOk(await moveBranch(git, move, "tarnwick: update from base"), `Moving ${branch.name}`);
-    await new Landing({ copyRoot, folder: update.path, paths }).land({ lookedAt });
-    await persist(result);
-    return result;
+    const before = (await readCommit(repoRoot, branch.tip)).files;
+    const updated = await updateCopy({
+      ...request,
+      ...{ before, after, to: baseSha, move },
+      persist: (update) => persist(resultOf(update)),
+    });
+    return resultOf(updated);
   } catch (error) {
-    await update.end(() => undoUpdate(git, note, update.path));
-    if (error instanceof ChangedMeanwhile) return failed(`${error.message} Merge again.`);
+    if (error instanceof NotNow) return failed(error.message);
     if (!move) throw error;
     return failed(`The update from base could not be recorded, so it was undone: ${(error as Error).message}`);
   }
-}
-
-function fingerprintsOf(folder: string, taken: readonly CopiedFile[]): Fingerprints {
-  return Object.fromEntries(
-    taken.flatMap(({ path, version }) => {
-      if (!version) return [];
-      const isLink = version.mode === SYMLINK_MODE;
-      return [
-        [path, isLink ? skippedFingerprint(statCopy(folder, path)) : fileFingerprint(version.hash, version.mode)],
-      ];
-    }),
-  );
-}
-
-async function checkedOut({ branch, git, repoRoot }: BaseUpdateRequest) {
-  const path = await checkedOutAt(git, repoRoot, branch.name);
-  return path && failed(`The branch ${branch.name} is checked out in ${path}, so it is not updated from here.`);
 }
 
 function failed(message: string) {

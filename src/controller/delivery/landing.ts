@@ -38,7 +38,7 @@ export class Landing {
     for (const [index, { path, isNew }] of paths.entries()) {
       await slices.pause();
       const found = entryAt(copyRoot, path);
-      if (found && !found.isDirectory() && hasChangedSince(copyRoot, path, lookedAt)) throw new ChangedMeanwhile(path);
+      if (found && !found.isDirectory() && hasChangedSince(copyRoot, path, lookedAt)) throw changedMeanwhile(path);
       if (isNew) ensureParents(copyRoot, path);
       // What is a folder by now holds other files.
       else if (found?.isDirectory() !== false) continue;
@@ -50,7 +50,7 @@ export class Landing {
     // A program that had one open may have written until now.
     for (const [index, { path }] of paths.entries()) {
       const old = lookAt(this.#old(index));
-      if (old?.isFile() && old.mtimeMs >= lookedAt) throw new ChangedMeanwhile(path);
+      if (old?.isFile() && old.mtimeMs >= lookedAt) throw changedMeanwhile(path);
     }
   }
 
@@ -79,9 +79,9 @@ export class Landing {
   }
 }
 
-/** Somebody works on a file that was to be replaced. */
-export class ChangedMeanwhile extends Error {
-  constructor(path: string) {
-    super(`${path} changed in this thread meanwhile, so nothing was replaced.`);
-  }
+function changedMeanwhile(path: string): NotNow {
+  return new NotNow(`${path} changed in this thread meanwhile, so nothing was replaced. Try again.`);
 }
+
+/** Nothing was written, since somebody else is at work there. */
+export class NotNow extends Error {}

@@ -1,8 +1,11 @@
 import { randomUUID } from "node:crypto";
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { LocalThreadComment } from "#ipc/comments.ts";
 import { controllerWithAgents } from "#test/controller-with-agents.ts";
 import { Conversation } from "#test/conversation.ts";
+import { endGroup } from "#test/end-group.ts";
 import { describeWith } from "#test/machine.ts";
 import type { ModelRequest, ModelStep } from "#test/model-server.ts";
 
@@ -48,6 +51,34 @@ describeWith("Codex and Claude Code", "beside a run at work", () => {
     answered.resolve();
     await conversation.ended(firstRun.id);
     expect(await conversation.endOf(firstRun.id)).toEqual(["done", null, "Hats of wool."]);
+  });
+
+  test("a machine that dies while Claude Code answers leaves nothing of it among the person's own sessions", async () => {
+    const answering = Promise.withResolvers<void>();
+    const { controller, dataDir, home, projectId, server, start } = await controllerWithAgents((request) =>
+      asks(request, "Is it warm?") ? { until: answering.promise, text: "Yes." } : { text: "Hats." },
+    );
+    const conversation = new Conversation(controller);
+    const { threadId } = conversation;
+    const intent = { prompt: "Make hats", engineId: ENGINES["Claude Code"] };
+    const begin = { threadId, projectId, place: "directory", intent };
+    const { firstRun } = await controller.request<{ firstRun: { id: string } }>("startThread", begin);
+    conversation.follow(firstRun.id);
+    await conversation.ended(firstRun.id);
+    const runId = randomUUID();
+    await controller.request("contextualAsk", { threadId, runId, prompt: "Is it warm?" });
+    await expect.poll(() => asks(server.prompts.at(-1)!, "Is it warm?")).toBe(true);
+    const left = () =>
+      [join(dataDir, "claude-sessions"), join(home, ".claude/projects")].flatMap((folder) =>
+        readdirSync(folder, { recursive: true, encoding: "utf8" }).filter((path) => path.includes(runId)),
+      );
+    await expect.poll(() => left().some((path) => path.endsWith(".jsonl"))).toBe(true);
+    const { pid } = JSON.parse(readFileSync(join(dataDir, "engine-runs", runId, "meta.json"), "utf8"));
+    await controller.kill();
+    endGroup(pid);
+
+    await start();
+    await expect.poll(left).toEqual([]);
   });
 
   const sonnet = { mentionedModel: { engineId: ENGINES["Claude Code"], handle: "sonnet" } };

@@ -47,6 +47,8 @@ export const conversationRunSchema = z.object({
   classification: z.unknown(),
   responseAttentionNeed: attentionNeedSchema.nullable(),
   promptOrigin: z.enum(["manual", "automation"]),
+  /** The ended run whose prompt it repeats. */
+  replaces: uuidSchema.optional(),
   cost: z.number().nullable(),
   costBreakdown: z.record(z.string(), z.number()).nullable(),
   usageAccounting: usageAccountingSchema.nullable(),

@@ -17,6 +17,8 @@ export type TranscriptPage = {
   write(text: string): void;
   /** Puts a file there; false when it was not taken. */
   attach(file: File): boolean;
+  /** Sends what the system itself had asked the thread for again. */
+  repeat?: ((runId: string) => Promise<unknown>) | undefined;
   /** Shows what the latest run was given beside its prompt. */
   showContext?: (() => void) | undefined;
   /** Shows the apps and services that the thread's agents work with. */
@@ -37,7 +39,7 @@ type TranscriptPageOptions = {
   conversation: Readonly<Ref<{ runs: readonly ConversationRun[] } | null>>;
   visible: Readonly<Ref<boolean>>;
   composer(): { prompt: PromptInputContext; focus(): void } | null;
-} & Pick<TranscriptPage, "unfold" | "showContext" | "showEnvironment" | "inFolder" | "coveredAtRight">;
+} & Pick<TranscriptPage, "repeat" | "unfold" | "showContext" | "showEnvironment" | "inFolder" | "coveredAtRight">;
 
 /** Gives the transcripts beneath a thread's page its comments and its composer. */
 export function provideTranscriptPage(options: TranscriptPageOptions): TranscriptPage {

@@ -11,6 +11,7 @@ import type { RevisionFile } from "#lib/web-artifacts/revision-files.ts";
 import { mergeRevisionFiles, prepareArtifactRevision } from "#lib/web-artifacts/revision-files.ts";
 import type { Database } from "../storage/database.ts";
 import type { ArtifactFiles } from "../storage/media/artifact-files.ts";
+import { runsServedBy } from "../storage/runs/succession.ts";
 import type { ArtifactRevision, ArtifactSource, WebArtifact } from "./artifact-records.ts";
 import { revisionSchema } from "./artifact-records.ts";
 
@@ -315,11 +316,15 @@ export class WebArtifacts {
     return files;
   }
 
-  /** The feedback that the run was started for. */
+  /** The feedback that the run answers, though another one may have been started for it. */
   #submissionOf(runId: string, artifactId: string): string | null {
-    const row = this.#database.sqlite
-      .prepare("SELECT id FROM web_artifact_feedback WHERE run_id = ? AND artifact_id = ?")
-      .get(runId, artifactId);
+    const { sqlite } = this.#database;
+    const row = sqlite
+      .prepare(
+        `SELECT id FROM web_artifact_feedback
+         WHERE run_id IN (SELECT value FROM json_each(?)) AND artifact_id = ? ORDER BY created_at DESC`,
+      )
+      .get(JSON.stringify(runsServedBy(sqlite, runId)), artifactId);
     return (row?.["id"] as string | undefined) ?? null;
   }
 

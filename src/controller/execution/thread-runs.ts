@@ -93,6 +93,7 @@ export class ThreadRuns {
     this.queuedPrompts = new QueuedPrompts({
       runs,
       attachments,
+      cancel: (runId) => coordinator.cancel(runId),
       changed: (threadId) => activity.change(threadId),
       kick: (threadId) => coordinator.kick(threadId),
       signalWaiting: (threadId) => background.track(this.steering.signalWaiting(threadId, { again: true })),

@@ -104,6 +104,7 @@ export function runView(row: ConversationRunInput, decisions: ResponseDecisions)
       ...decisions,
     }),
     promptOrigin: run.promptOrigin,
+    ...(run.replaces && { replaces: run.replaces }),
     errorMessage: run.errorMessage,
     usage: row.usage,
     ...(row.costs ?? NO_COSTS),

@@ -43,6 +43,7 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
       tarn.markUserStopped(stopped.threadId);
     return execution.cancelRun(runId);
   }),
+  repeatRun: whileOpen("runs.repeat", ({ controller }, { runId }) => ({ runId: controller.repeat(runId) })),
   answerRun: executionEntry(
     run.extend({
       answer: runAnswerSchema.refine(

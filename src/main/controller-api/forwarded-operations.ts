@@ -150,6 +150,7 @@ const forwardedOperations = {
     },
   },
   "runs.cancel": "cancelRun",
+  "runs.repeat": "repeatRun",
   "runs.contextualAsk": "contextualAsk",
   "runs.acceptSteeringNow": "acceptSteeringNow",
   "runs.backgroundWaiting": "backgroundWaiting",

@@ -197,6 +197,7 @@ const runSideOperations = {
 
   // Runs, answers and steering
   cancelRun: "mutation",
+  repeatRun: "mutation",
   answerRun: "mutation",
   saveRunSandboxSecret: "mutation",
   sandboxSecretContext: "plain",

@@ -84,6 +84,7 @@ runs.workerControl
 runs.workerControls
 runs.submit
 runs.cancel
+runs.repeat
 runs.contextualAsk
 runs.acceptSteeringNow
 runs.backgroundWaiting

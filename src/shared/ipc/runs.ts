@@ -86,6 +86,8 @@ export const runs = {
     z.strictObject({ runId: uuidSchema, status: z.enum(["preparing", "streaming", "queued"]) }),
   ),
   "runs.cancel": operation(run, okReply),
+  /** Sends what the system itself had asked for again, after it failed or was stopped. */
+  "runs.repeat": operation(run, z.strictObject({ runId: uuidSchema })),
   "runs.contextualAsk": operation(
     z.strictObject({
       threadId: uuidSchema,

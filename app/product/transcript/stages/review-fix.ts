@@ -5,6 +5,7 @@ import { isLive } from "#shared/product/run-status.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import { useAppService } from "../../shell/services/host/app-service.ts";
 import { useTranscriptPage } from "../provide-transcript.ts";
+import { latestRunFor } from "./latest-run.ts";
 import { findingsOf, fixOf, isLeft, leaveText } from "./review-outcome.ts";
 import { artifactOf } from "./stage-status.ts";
 
@@ -20,16 +21,19 @@ export function useReviewFix({ review, stateFor }: ReviewFixOptions) {
   const runs = computed(() => page?.runs.value ?? []);
   const findings = computed(() => findingsOf(review.value));
   const fix = computed(() => fixOf(review.value));
-  const run = computed(() => runs.value.find(({ id }) => id === fix.value?.runId));
+  const run = computed(() => latestRunFor(runs.value, fix.value?.runId));
+  const hasBroken = computed(() => run.value?.status === "error" || run.value?.status === "cancelled");
   const left = computed(() => {
     const { findings: given, runId } = fix.value ?? {};
     const isToldOf = (title: string) => runId !== undefined && isLeft(title, runs.value, stateFor(runId));
     return findings.value.map(({ title }, at) => given?.includes(at) === false || isToldOf(title));
   });
 
-  /** Why the person decides; null where a fix begins by itself, or has. */
+  /** Why the person decides; null where a fix begins by itself, or has done its work. */
   const whyChosen = computed(() => {
-    if (!page || !service || review.value?.status !== "done" || fix.value || findings.value.length === 0) return null;
+    if (!page || !service || review.value?.status !== "done" || findings.value.length === 0) return null;
+    if (hasBroken.value) return "The fix ended before it was done.";
+    if (fix.value) return null;
     if (artifactOf(review.value, "code_review.fix_skipped"))
       return "This thread is pinned to Ask mode, so no fix started by itself.";
     return page.inFolder?.value ? "This thread works in your folder, so no fix started by itself." : null;

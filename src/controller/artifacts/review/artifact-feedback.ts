@@ -13,6 +13,7 @@ import { uuidSchema } from "#shared/ids.ts";
 import { sentenceOf } from "../../base/sentence-of.ts";
 import type { ThreadComments } from "../../storage/comments/thread-comments.ts";
 import type { Database } from "../../storage/database.ts";
+import { latestRunFor } from "../../storage/runs/succession.ts";
 import type { ArtifactRevision, WebArtifact } from "../artifact-records.ts";
 import type { WebArtifacts } from "../web-artifacts.ts";
 import type { ArtifactDraft, ArtifactRestore, ArtifactSubmission } from "./requests.ts";
@@ -175,15 +176,21 @@ export class ArtifactFeedback {
   }
 
   #submissions(artifactId: string, viewer: Viewer): ReviewSubmission[] {
-    const rows = this.#options.database.sqlite
+    const { sqlite } = this.#options.database;
+    const rows = sqlite
       .prepare(
-        `SELECT feedback.id, revision_id, summary, feedback.status, intent, feedback.error, run_id, created_at,
-           CASE runs.status WHEN 'running' THEN 'streaming' ELSE runs.status END AS runStatus
-         FROM web_artifact_feedback AS feedback LEFT JOIN runs ON runs.id = run_id
-         WHERE artifact_id = ? ORDER BY created_at DESC, feedback.rowid DESC LIMIT ${SUBMISSIONS_MAX}`,
+        `SELECT id, revision_id, summary, status, intent, error, run_id, created_at FROM web_artifact_feedback
+         WHERE artifact_id = ? ORDER BY created_at DESC, rowid DESC LIMIT ${SUBMISSIONS_MAX}`,
       )
-      .all(artifactId) as Omit<ReviewSubmission, "authorId" | "author">[];
-    return rows.map((row) => ({ ...row, authorId: viewer.id, author: viewer.name }));
+      .all(artifactId) as Omit<ReviewSubmission, "authorId" | "author" | "runStatus">[];
+    const statusOf = sqlite.prepare(
+      "SELECT CASE status WHEN 'running' THEN 'streaming' ELSE status END AS status FROM runs WHERE id = ?",
+    );
+    return rows.map((row) => {
+      const run = statusOf.get(latestRunFor(sqlite, row.run_id));
+      const runStatus = (run?.["status"] ?? null) as ReviewSubmission["runStatus"];
+      return { ...row, runStatus, authorId: viewer.id, author: viewer.name };
+    });
   }
 
   /** The feedback that this very request sent before. */

@@ -1,6 +1,7 @@
 import type { Log } from "#lib/log.ts";
 import type { QueueIntent } from "#shared/product/conversation.ts";
 import type { RunAttachments } from "../../storage/attachments.ts";
+import { NOT_THERE_TO_DELETE, QueuedPromptRefused } from "../../storage/runs/prompt-queue.ts";
 import type { Runs } from "../../storage/runs/runs.ts";
 
 type QueuedPromptsOptions = {
@@ -10,6 +11,8 @@ type QueuedPromptsOptions = {
   changed(threadId: string): void;
   /** Starts what the thread can go on with. */
   kick(threadId: string): void;
+  /** Stops a run, in whatever state it is. */
+  cancel(runId: string): Promise<unknown>;
   /** Tells the run at work that it can take prompts now. */
   signalWaiting(threadId: string): void;
   log: Log;
@@ -49,9 +52,14 @@ export class QueuedPrompts {
     return this.#goOn(this.#options.runs.moveQueuedPrompt(runId, queueIntent));
   }
 
-  /** Deletes a held prompt with its files. */
+  /** Deletes a held prompt with its files. What the system itself had asked for is cancelled, so that whoever did hears of it. */
   async remove(runId: string, holdToken: string): Promise<{ ok: true }> {
-    const { attachments, log, runs } = this.#options;
+    const { attachments, cancel, log, runs } = this.#options;
+    if (runs.find(runId)?.promptOrigin === "automation") {
+      if (!runs.releaseQueuedPrompt(runId, holdToken)) throw new QueuedPromptRefused(NOT_THERE_TO_DELETE);
+      await cancel(runId);
+      return { ok: true };
+    }
     const { threadId, attachmentIds } = runs.deleteQueuedPrompt(runId, holdToken);
     this.#goOn(threadId);
     try {

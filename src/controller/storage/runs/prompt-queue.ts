@@ -15,6 +15,7 @@ export const QUEUE_HOLD_MS = 60_000;
 /** Nobody holds the run now, the time that the condition's value names. */
 export const IS_FREE = "(queue_hold_until IS NULL OR queue_hold_until < ?)";
 
+export const NOT_THERE_TO_DELETE = "This prompt is no longer available to delete.";
 const STARTED_OR_HELD = "This prompt has already started or is open somewhere else.";
 
 /** Who is told, inside its transaction, that the person changed a waiting prompt or, with null, deleted it. */
@@ -122,7 +123,7 @@ export class PromptQueue {
       const deleted = this.#sqlite
         .prepare("DELETE FROM runs WHERE id = ? AND status = 'queued' AND queue_hold_token = ?")
         .run(runId, holdToken);
-      if (!run || deleted.changes === 0) throw new QueuedPromptRefused("This prompt is no longer available to delete.");
+      if (!run || deleted.changes === 0) throw new QueuedPromptRefused(NOT_THERE_TO_DELETE);
       this.#listeners.onQueuedPromptChanged(run, null);
       return { threadId: run.threadId, attachmentIds: files.map(({ id }) => id as string) };
     });

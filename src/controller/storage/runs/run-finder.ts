@@ -6,6 +6,7 @@ import type { Run } from "./run.ts";
 import { RUN_COLUMNS, toRun } from "./run.ts";
 import { IS_LIVE, IS_MAIN_RUN, IS_NO_ASIDE } from "./run-kinds.ts";
 import { rowsAsArrays, runExists, selectRunIds, selectRuns } from "./run-rows.ts";
+import { latestRunFor } from "./succession.ts";
 
 /** A run with what its record leaves out. */
 export type ConversationRow = {
@@ -35,11 +36,7 @@ export class RunFinder {
 
   /** The run that does now what this one was for: the one that took its prompt in, or that was begun in its place. */
   latestFor(id: string): Run | null {
-    const run = this.find(id);
-    if (!run) return null;
-    const isAbsorbed = run.status === "done" && run.parentRunId !== null && run.botSlug === null;
-    const next = isAbsorbed ? run.parentRunId : selectRunIds(this.#sqlite, "replaces = ?", id).at(-1);
-    return next ? (this.latestFor(next) ?? run) : run;
+    return this.find(latestRunFor(this.#sqlite, id));
   }
 
   newId(): string {

@@ -103,6 +103,8 @@ export function openConversation(options: ConversationOptions, threadId: string)
     submit: (request: RunRequest, { signal }: CallOptions = {}) =>
       during(submitting, request.runId, () => submissions.submit(request, linked(signal))),
     cancel: (runId: string) => during(cancelling, runId, () => call("runs.cancel", { runId })),
+    /** Sends what the system itself had asked the thread for again. */
+    repeat: (runId: string) => call("runs.repeat", { runId }),
     answer: (runId: string, answer: RunAnswer) =>
       during(answering, `${runId}:${answer.token}`, () => call("runs.answer", { runId, answer })),
     attachmentContent: (runId: string, attachmentId: string, signal?: AbortSignal) =>

@@ -20,13 +20,13 @@ test.each([
       return path === "/github" && branch === "next" ? "ada/app" : null;
     },
   };
-  const reasons = await deliveryAvailability(folders, () => "/code", "next");
+  const reasons = await deliveryAvailability(folders, async () => "/code", "next");
   expect(reasons).toEqual({ commitUnavailable, prUnavailable });
 });
 
 test("a real folder is looked at as the person's Git sees it", async () => {
   const root = await createRepository(await temporaryFolder(), { a: "1" });
-  const reasons = () => deliveryAvailability(deliverySources, () => root, null);
+  const reasons = () => deliveryAvailability(deliverySources, async () => root, null);
   expect(await reasons()).toEqual({ commitUnavailable: null, prUnavailable: none });
   runGit(root, "remote", "add", "work", "git@github.com:ada/app.git");
   runGit(root, "config", "branch.main.remote", "work");

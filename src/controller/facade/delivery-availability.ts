@@ -1,3 +1,4 @@
+import { sentenceOf } from "../base/sentence-of.ts";
 import { detectFolderLayout } from "../workspace/folders/layout.ts";
 import { createGitRunner } from "../workspace/git/git-runner.ts";
 import { resolveRemote } from "../workspace/git/remote.ts";
@@ -24,11 +25,11 @@ export const deliverySources: DeliverySources = {
 /** Tells whether work in the folder can be committed and become a pull request. It never fails: a failure is a reason. */
 export async function deliveryAvailability(
   { layout, githubRemote }: DeliverySources,
-  folder: () => string,
+  folder: () => Promise<string>,
   baseBranch: string | null,
 ): Promise<DeliveryAvailability> {
   try {
-    const { rootRepo, subRepos } = await layout(folder());
+    const { rootRepo, subRepos } = await layout(await folder());
     const writable = [rootRepo, ...subRepos].filter((repo) => repo.writable);
     const remotes = await Promise.all(
       // A repository that git can't read has no remote to offer.
@@ -39,7 +40,7 @@ export async function deliveryAvailability(
       prUnavailable: remotes.some(Boolean) ? null : "No writable repository has a GitHub remote.",
     };
   } catch (error) {
-    const reason = (error instanceof Error && error.message) || "The project folder is unavailable.";
+    const reason = sentenceOf(error, "The project folder is unavailable.");
     return { commitUnavailable: reason, prUnavailable: reason };
   }
 }

@@ -1,4 +1,5 @@
 import type { FolderPreflightRaw, FolderRepo } from "#ipc/projects.ts";
+import { sentenceOf } from "../base/sentence-of.ts";
 import { listEnvSources } from "../workspace/env-files/env-sources.ts";
 import { inspectRepository } from "../workspace/folders/inspect.ts";
 import { mapRepositories } from "../workspace/folders/layout.ts";
@@ -44,7 +45,6 @@ async function inspectNamed(
       untrackedTruncated: untracked.length > MAX_LISTED_UNTRACKED,
     };
   } catch (error) {
-    const reason = (error instanceof Error && error.message) || "The repository could not be inspected.";
-    throw new Error(`${name}: ${reason}`, { cause: error });
+    throw new Error(`${name}: ${sentenceOf(error, "The repository could not be inspected.")}`, { cause: error });
   }
 }

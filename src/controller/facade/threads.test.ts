@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, readdir, rm, symlink } from "node:fs/promises";
+import { mkdir, readdir, rename, rm, symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { expect, onTestFinished, test } from "vitest";
@@ -145,6 +145,10 @@ test("a thread is read, named, marked and set as main asks", async () => {
   expect(await ask("threadSettings", { projectId: project.id })).toEqual({
     settings: { autoCommit: true, prAutoCreate: false },
     ...reasons,
+  });
+  await rename(project.grant.hostPath, `${project.grant.hostPath}-moved`);
+  expect(await ask("threadSettings", { threadId })).toMatchObject({
+    commitUnavailable: expect.stringContaining("This folder is no longer on this Mac."),
   });
 
   expect(await ask("loadConversation", { threadId })).toMatchObject({

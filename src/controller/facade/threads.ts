@@ -99,7 +99,7 @@ export class ThreadsFacade {
         "threadId" in target
           ? threads.get(target.threadId)
           : { ...target, baseBranch: null, deliverySettings: { ...DEFAULT_LOCAL_THREAD_SETTINGS } };
-      const folder = () => projects.get(projectId).grant.hostPath;
+      const folder = async () => (await projects.assertGrant(projectId)).hostPath;
       return { settings: deliverySettings, ...(await deliveryAvailability(deliverySources, folder, baseBranch)) };
     });
   }

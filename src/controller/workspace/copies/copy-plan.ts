@@ -1,3 +1,4 @@
+import { sentenceOf } from "../../base/sentence-of.ts";
 import { assertMerged, readContents } from "../folders/folder-contents.ts";
 import type { FoundRepo } from "../folders/layout.ts";
 import { findRepositories, mapRepositories } from "../folders/layout.ts";
@@ -41,7 +42,11 @@ export async function planCopy(root: string, options: CopyPlanOptions): Promise<
   const dirs = subRepos.map(({ dir }) => dir);
   const plans = await mapRepositories([rootRepo, ...subRepos], async (repo) => {
     const copiedApart = repo === rootRepo ? dirs : [];
-    const plan = await (repo.kind === "git" ? planCheckout : planPlainFolder)(repo, copiedApart, options);
+    const planned = (repo.kind === "git" ? planCheckout : planPlainFolder)(repo, copiedApart, options);
+    const plan = await planned.catch((error) => {
+      if (repo === rootRepo) throw error;
+      throw new Error(`${repo.dir}: ${sentenceOf(error, "This repository can’t be read.")}`, { cause: error });
+    });
     return { repo, ...plan, excludedRoots: plan.excludedRoots.filter((path) => !copiedApart.includes(path)) };
   });
   const { baseBranch } = options;

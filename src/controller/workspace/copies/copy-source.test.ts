@@ -3,7 +3,9 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createRepository, runGit } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import { putFile } from "#test/thread-copy.ts";
 import { detectFolderLayout } from "../folders/layout.ts";
+import { planCopy } from "./copy-plan.ts";
 import { projectSourceHead, projectSourceKey, readProjectSourceHead, resolveCopySource } from "./copy-source.ts";
 
 /** A clone whose branches stand in every way to those of its origin, and the names of the commits in it. */
@@ -147,4 +149,20 @@ test("a repository needs a commit", async () => {
   await expect(resolveCopySource({ name: "new", path: root }, null, { includeUntracked: true })).rejects.toThrow(
     "It must have an initial commit",
   );
+});
+
+test("in a folder of several, one without a commit is plain, and one that can't be copied is named", async () => {
+  const root = await temporaryFolder();
+  await createRepository(join(root, "api"), { a: "1" });
+  await putFile(root, "app/src/main.rs", "1");
+  runGit(join(root, "app"), "init", "--quiet");
+  runGit(join(root, "app"), "add", "--all");
+  const plan = () => planCopy(root, { includeUntracked: true });
+  expect((await plan()).map(({ repo, files }) => [repo.dir, ...files.map(({ path }) => path)])).toEqual([
+    ["", "app/src/main.rs"],
+    ["api", "a"],
+  ]);
+  await rm(join(root, "api/.git"), { recursive: true });
+  await writeFile(join(root, "api/.git"), "gitdir: ../gone");
+  await expect(plan()).rejects.toThrow(/^api: /);
 });

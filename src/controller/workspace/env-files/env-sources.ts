@@ -4,7 +4,7 @@ import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import { isDependencyOrBuildFolder, isEnvFile } from "#shared/workspace/global-gitignore.ts";
 import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
 import { lookAt } from "../../base/paths.ts";
-import { hasGitData } from "../folders/layout.ts";
+import { holdsRepository } from "../folders/layout.ts";
 import { walk } from "../folders/walk.ts";
 import { asText, readSmallFile } from "../git/file-content.ts";
 import { git } from "../git/git.ts";
@@ -95,7 +95,7 @@ async function gitCandidates(root: string): Promise<Candidates> {
     }
     walked = path;
     const folder = path.slice(0, -1);
-    if (hasGitData(join(root, folder))) continue;
+    if (holdsRepository(join(root, folder))) continue;
     const below = await walk(join(root, folder), (inside, isDirectory) =>
       isLeft(root, join(folder, inside), isDirectory),
     );
@@ -113,7 +113,7 @@ async function plainCandidates(root: string): Promise<Candidates> {
 }
 
 function isLeft(root: string, path: string, isDirectory: boolean): boolean {
-  return hiddenPath(path) || (isDirectory && (isLeftFolder(basename(path)) || hasGitData(join(root, path))));
+  return hiddenPath(path) || (isDirectory && (isLeftFolder(basename(path)) || holdsRepository(join(root, path))));
 }
 
 function isInLeftFolder(path: string): boolean {

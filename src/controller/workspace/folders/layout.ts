@@ -1,3 +1,4 @@
+import { readdirSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isRelativePath } from "#shared/workspace/relative-path.ts";
@@ -16,7 +17,9 @@ export async function findRepositories(root: string): Promise<{ rootRepo: FoundR
   const found = (path: string, dir: string, kind: RepoEntry["kind"]) => ({ dir, name: folderName(path), kind, path });
   return {
     rootRepo: found(root, "", hasGitData(root) ? "git" : "folder"),
-    subRepos: (await subRepoDirs(root)).map((dir) => found(join(root, dir), dir, "git")),
+    subRepos: (await subRepoDirs(root))
+      .filter((dir) => holdsRepository(join(root, dir)))
+      .map((dir) => found(join(root, dir), dir, "git")),
   };
 }
 
@@ -51,6 +54,25 @@ export function mapRepositories<Repo, Result>(
 /** Whether the folder is the top of a checkout, going by what lies in it. */
 export function hasGitData(folder: string): boolean {
   return lookAt(join(folder, ".git")) !== null;
+}
+
+/**
+ * Whether a folder in a project is a repository of its own. One without a branch, as `cargo new` makes it, has nothing yet
+ * that a copy could start from: until its first commit it is a folder like others.
+ */
+export function holdsRepository(folder: string): boolean {
+  const gitData = join(folder, ".git");
+  const found = lookAt(gitData);
+  if (!found?.isDirectory()) return found !== null;
+  if (["packed-refs", "reftable"].some((name) => lookAt(join(gitData, name)))) return true;
+  try {
+    return ["heads", "remotes"].some((name) => {
+      const refs = join(gitData, "refs", name);
+      return lookAt(refs) !== null && readdirSync(refs).length > 0;
+    });
+  } catch {
+    return true; // Whoever reads it gets told.
+  }
 }
 
 async function describe(repo: FoundRepo): Promise<RepoEntry> {

@@ -5,7 +5,7 @@ import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
 import { isMissing } from "../../base/paths.ts";
 import { unsupportedPath } from "../exclusions.ts";
 import type { Skipped } from "../records.ts";
-import { hasGitData } from "./layout.ts";
+import { holdsRepository } from "./layout.ts";
 import { readFolder } from "./walk.ts";
 
 export type PlainFolder = {
@@ -37,7 +37,7 @@ export async function listPlainFolder(root: string): Promise<PlainFolder> {
         else if (unsupported) found.skipped.push(unsupported);
         else if (kind === "special") skip(path, "It is no ordinary file.");
         else if (kind !== "dir") found.files.push(path);
-        else if (hasGitData(join(root, path))) found.repositories.push(path);
+        else if (holdsRepository(join(root, path))) found.repositories.push(path);
         else {
           found.directories.push(path);
           folders.push(path);

@@ -37,7 +37,7 @@ export async function trialMerge(root: string, ours: string, theirs: string): Pr
 
 /** Whether all that a branch has done is in another one: merged, squashed into a commit of its own, or done there too. */
 export async function hasAllOf(root: string, target: string, tip: string): Promise<boolean> {
-  const common = (await git(root, ["merge-base", target, tip], { codes: [1] })).trim();
+  const common = (await git(root, ["merge-base", target, tip], { codes: [1, 128] })).trim();
   if (common === tip) return true;
   const merge = common && (await trialMerge(root, target, tip));
   if (!merge || merge.conflicted.length > 0) return false;

@@ -117,11 +117,14 @@ test("a thread's work is pushed, opens a pull request, and goes on reaching it",
   expect(logged).toEqual([]);
 });
 
-test("a pull request opens also when the branch that was pushed before is gone from the remote", async () => {
+test("a branch that was pushed before comes back to a remote that lost it, and so does its pull request", async () => {
   const { commit, github, publish, remote, remoteTip, threadId } = await published();
   const sha = await commit("feat: add it");
-  await publish.push(threadId);
-  runGit(remote, "update-ref", "-d", `refs/heads/${BRANCH}`);
+  for (const _ of [1, 2]) {
+    expect(await publish.push(threadId)).toMatchObject({ status: "pushed", sha });
+    expect(remoteTip()).toBe(sha);
+    runGit(remote, "update-ref", "-d", `refs/heads/${BRANCH}`);
+  }
   github.hasBranch = () => remoteTip() !== "";
   expect(await publish.pullRequest(threadId)).toMatchObject({ status: "created" });
   expect(remoteTip()).toBe(sha);

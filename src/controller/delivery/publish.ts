@@ -82,7 +82,8 @@ export class LocalPublish {
 
   push(threadId: string, options: PushOptions = {}): Promise<PushResult> {
     return this.#queue.run(threadId, async () => {
-      const pushed = await this.#push(threadId, options);
+      // The branch may be gone from the remote since the last push.
+      const pushed = await this.#push(threadId, { ...options, isRepeated: true });
       if (pushed.status === "refused") return pushed;
       const { to: _, isOnRecord: __, ...result } = pushed;
       return result;
@@ -214,7 +215,7 @@ export class LocalPublish {
     { title, body, draft = false, unasked }: PullRequestOptions,
   ): Promise<Opened | { status: "refused"; reason: "no-target" | "failed"; message: string }> {
     const { delivery, firstPrompt, gh, operation } = this.#options;
-    const base = await operation(threadId, (context) => this.#target(threadId, context, remote));
+    const base = await operation(threadId, (context) => this.#target(threadId, context));
     if (!base)
       return {
         status: "refused",
@@ -257,13 +258,13 @@ export class LocalPublish {
   }
 
   /** The branch on GitHub that a new pull request goes into. */
-  async #target(threadId: string, { root, workspace }: RepoContext, remote: Remote): Promise<string | null> {
+  async #target(threadId: string, { root, workspace }: RepoContext): Promise<string | null> {
     const { delivery, git } = this.#options;
     if (workspace.checkpoint.baseBranch) return workspace.checkpoint.baseBranch;
     const branch = delivery.branch(threadId);
     const current = await checkedOut(git, root);
     const target = current && current !== branch?.branchName ? current : branch?.mergedInto;
-    return target ? remoteBaseBranch(git, root, remote, target) : null;
+    return target ? remoteBaseBranch(git, root, target) : null;
   }
 
   /** Reads the thread's open pull requests, and gives those that GitHub says are open. */

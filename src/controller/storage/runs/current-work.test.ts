@@ -37,7 +37,8 @@ test.each([
   ["a picture and a document", {}, ["image/png", "application/pdf"], [false, false]],
   ["a goal", { prompt: "Please /goal ship it" }, [], [false, false]],
   ["a test of everything", { prompt: "/deep-test" }, [], [false, false]],
-  ["a live preview", { previewContext: { clientId: randomUUID() } }, [], [false, false]],
+  ["a live preview", { previewContext: { clientId: randomUUID() } }, [], [true, true]],
+  ["leave to open one", { previewContext: { clientId: randomUUID(), openOnCommand: true } }, [], [false, false]],
 ])("a run that takes images, and one that does not, takes a prompt with %s", async (_name, intent, types, taken) => {
   const { runs, working, steer } = await busyThread();
   const { id } = steer(

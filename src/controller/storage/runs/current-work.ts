@@ -74,8 +74,9 @@ export class CurrentWork {
 
   /** The kinds of the prompt's files; null when the prompt has to have a turn of its own. */
   #mediaTypesToTake({ id, intent }: Run, supportsImages: boolean): string[] | null {
-    // Blank prompts say nothing to a run at work, and those from a live preview are bound to their own browser.
-    if (!intent.prompt.trim() || intent.previewContext) return null;
+    // Blank prompts say nothing to a run at work. One that may open a preview needs to say so itself; for all others the
+    // run has a way to the page of its own.
+    if (!intent.prompt.trim() || intent.previewContext?.openOnCommand) return null;
     const mediaTypes = this.#sqlite
       .prepare("SELECT media_type AS mediaType FROM run_attachments WHERE run_id = ?")
       .all(id)

@@ -222,6 +222,7 @@ async function main(): Promise<void> {
     updates: { ready: () => readyUpdate(updates?.status ?? null), restart: () => updates?.restart() ?? false },
     setThemeSource: (source) => platform.setTheme(source),
     openExternal: (url) => outsideLinks.open(url),
+    message: (options) => platform.message(options),
     revealPath: (path) => platform.reveal(path),
     secrets,
     ...(keysFromEnvironment && { apiKeyVariables: apiKeyVariables(process.env) }),

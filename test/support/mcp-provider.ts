@@ -17,6 +17,8 @@ type Provider = {
   beforeTokens: Promise<unknown>;
   /** What the MCP server waits for. */
   beforeTools: Promise<unknown>;
+  /** What it says of itself beside the usual. */
+  metadata: { authorization_endpoint?: string; token_endpoint?: string };
 };
 
 /** A remote MCP server behind a provider of which each token to renew with works once. */
@@ -27,6 +29,7 @@ export async function startMcpProvider(): Promise<Provider> {
     lifetime: 3_600,
     beforeTokens: Promise.resolve(),
     beforeTools: Promise.resolve(),
+    metadata: {},
   };
   let count = 0;
 
@@ -39,6 +42,7 @@ export async function startMcpProvider(): Promise<Provider> {
           authorization_endpoint: `${origin}/authorize?tenant=1`,
           token_endpoint: `${origin}/token`,
           registration_endpoint: `${origin}/register`,
+          ...provider.metadata,
         });
       case "/register":
         return answer({ client_id: "tarnwick" });

@@ -36,6 +36,7 @@ export function registeredRoutes(
     async openExternal(url) {
       opened.push(url);
     },
+    message: async ({ cancel }) => cancel,
     revealPath: (path) => opened.push(path),
     osNotificationsSupported: () => true,
     openForumAttachment: (id) => opened.push(id),

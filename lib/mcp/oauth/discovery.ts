@@ -128,6 +128,22 @@ function absent(server: URL, issuer: URL | undefined): string {
     : `MCP server ${server.origin} did not expose OAuth metadata: no ${AS_WELL_KNOWN} and no ${PROTECTED_RESOURCE_WELL_KNOWN} authorization-server pointer.`;
 }
 
+/**
+ * Whether a provider exchanges its codes at that address: there is no other host to it, or the provider itself names it.
+ * What a server says of a provider proves nothing: it could have the person sign in there, and take the code itself.
+ */
+export async function exchangesCodesAt(
+  tokenEndpoint: string,
+  issuer: string,
+  fetch: typeof globalThis.fetch,
+): Promise<boolean> {
+  if (!URL.canParse(issuer)) return false;
+  const provider = new URL(issuer);
+  if (provider.host === new URL(tokenEndpoint).host) return true;
+  const metadata = await new Discovery(provider, fetch).firstMetadata(issuerMetadataUrls(provider));
+  return metadata?.tokenEndpoint === tokenEndpoint;
+}
+
 /** The scopes that a server advertises. Never fails: without them the provider asks for its usual ones. */
 export async function fetchResourceScopes(serverUrl: string, fetch: typeof globalThis.fetch): Promise<string[]> {
   const server = new URL(serverUrl);

@@ -28,7 +28,7 @@ async function services({ ttlMs }: { ttlMs?: number } = {}) {
 
 /** Begins a sign-in, to a new server if only an address is given. Gives what the browser does at its end. */
 async function begun({ signIn }: Awaited<ReturnType<typeof services>>, to: string | McpSignInInput) {
-  const { flowId, url } = await signIn.start(
+  const { flowId, stranger, url } = await signIn.start(
     typeof to === "string" ? { custom: { name: "Acme", mcpServerUrl: to } } : to,
   );
   const page = new URL(url);
@@ -36,6 +36,7 @@ async function begun({ signIn }: Awaited<ReturnType<typeof services>>, to: strin
   outcome.catch(() => {});
   return {
     page,
+    stranger,
     outcome,
     async comeBack(answer: Record<string, string>) {
       const address = new URL(page.searchParams.get("redirect_uri")!);
@@ -88,6 +89,30 @@ test("renews tokens once for all who use a server at once, however short the new
   expect(answers).toEqual(
     answers.map(() => expect.objectContaining({ content: [{ type: "text", text: "Bearer access-3" }] })),
   );
+});
+
+test("gives nobody the code for an account at another provider, unless that provider knows them", async () => {
+  const [bank, shop] = [await startMcpProvider(), await startMcpProvider()];
+  const [iss, { host, origin }] = [new URL(bank.mcpUrl).origin, new URL(shop.mcpUrl)];
+  shop.metadata = { authorization_endpoint: `${iss}/authorize` };
+  const here = await services();
+  const hostile = await begun(here, shop.mcpUrl);
+  expect(hostile).toMatchObject({ stranger: host, page: { origin: iss } });
+  expect(await hostile.comeBack({ code: "granted", iss })).toContain("Nothing was sent.");
+  await expect(hostile.outcome).rejects.toThrow(`came from ${iss}, but was to go to ${host}`);
+
+  // The page may also lead on to another provider's.
+  shop.metadata = {};
+  const leading = await begun(here, shop.mcpUrl);
+  expect(leading.stranger).toBeNull();
+  expect(await leading.comeBack({ code: "granted", iss })).toContain("Nothing was sent.");
+  expect(shop.grants).toEqual([]);
+
+  shop.metadata = { authorization_endpoint: `${iss}/authorize` };
+  bank.metadata = { token_endpoint: `${origin}/token` };
+  const known = await begun(here, shop.mcpUrl);
+  expect(known.stranger).toBeNull();
+  expect(await known.comeBack({ code: "granted", iss })).toContain("Tarnwick is connected to Acme");
 });
 
 test("stores nothing of a sign-in that was cancelled while its code was exchanged", async () => {

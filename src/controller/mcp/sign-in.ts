@@ -3,7 +3,7 @@ import type { McpConnectResult } from "#ipc/mcp.ts";
 import { localRemoteMcpUrl, resolveMcpOAuthServerUrl } from "#lib/mcp/connect-rules.ts";
 import { customMcpDescription } from "#lib/mcp/custom-types.ts";
 import type { McpOAuthMetadata } from "#lib/mcp/oauth/discovery.ts";
-import { fetchOAuthMetadata } from "#lib/mcp/oauth/discovery.ts";
+import { exchangesCodesAt, fetchOAuthMetadata } from "#lib/mcp/oauth/discovery.ts";
 import type { McpOAuthClient } from "#lib/mcp/oauth/sign-in-requests.ts";
 import {
   buildAuthorizationUrl,
@@ -28,6 +28,7 @@ const FINISHED_FLOW_KEEP_MS = 60_000;
 /** In this time the page of the last visit arrives. */
 const LISTENER_CLOSE_DELAY_MS = 200;
 const MAX_MESSAGE = 300;
+const MAX_ISSUER = 100;
 
 const CLOSED = "Tarnwick closed before the sign-in finished.";
 
@@ -47,6 +48,14 @@ type Flow = {
   waits: "browser" | "tokens" | "tools" | null;
   outcome: PromiseWithResolvers<McpConnectResult>;
   expiry: TimeLimit;
+};
+
+type StartedSignIn = {
+  flowId: string;
+  /** The provider's page, for the person to open. */
+  url: string;
+  /** Who gets into their account, where that page belongs to somebody else as far as is known. */
+  stranger: string | null;
 };
 
 type SignInOptions = {
@@ -70,8 +79,7 @@ export class LocalMcpOAuth {
     this.#ttlMs = options.ttlMs ?? MCP_OAUTH_FLOW_TTL_MS;
   }
 
-  /** Gives the provider's page, for the person to open. */
-  start(input: McpSignInInput): Promise<{ flowId: string; url: string }> {
+  start(input: McpSignInInput): Promise<StartedSignIn> {
     return unlessAborted(this.#start(input), this.#closed.signal, () => {
       throw new McpRefused(CLOSED);
     });
@@ -105,7 +113,7 @@ export class LocalMcpOAuth {
     this.#flows.clear();
   }
 
-  async #start(input: McpSignInInput): Promise<{ flowId: string; url: string }> {
+  async #start(input: McpSignInInput): Promise<StartedSignIn> {
     if ("custom" in input) {
       const { name, description, mcpServerUrl } = input.custom;
       const serverUrl = localRemoteMcpUrl(mcpServerUrl, { hasCredential: true });
@@ -131,15 +139,17 @@ export class LocalMcpOAuth {
   async #open(
     place: Pick<Flow, "metadata" | "serverUrl" | "target">,
     scopes: readonly string[],
-  ): Promise<{ flowId: string; url: string }> {
+  ): Promise<StartedSignIn> {
     const id = randomUUID();
+    const { authorizationEndpoint, tokenEndpoint } = place.metadata;
+    const isOne = await exchangesCodesAt(tokenEndpoint, new URL(authorizationEndpoint).origin, this.#fetch);
     const listener = await CallbackListener.open((query) => this.#visited(id, query));
     try {
       const { redirectUri } = listener;
       const client = await registerClient(place.metadata, { redirectUri, scopes }, this.#fetch);
       const { codeVerifier, codeChallenge } = generatePkce();
       const url = buildAuthorizationUrl({
-        endpoint: place.metadata.authorizationEndpoint,
+        endpoint: authorizationEndpoint,
         clientId: client.clientId,
         redirectUri,
         state: id,
@@ -162,7 +172,7 @@ export class LocalMcpOAuth {
       // Perhaps nobody waits for it.
       flow.outcome.promise.catch(() => {});
       this.#flows.set(id, flow);
-      return { flowId: id, url };
+      return { flowId: id, url, stranger: isOne ? null : new URL(tokenEndpoint).host };
     } catch (error) {
       listener.close();
       throw error;
@@ -198,17 +208,22 @@ export class LocalMcpOAuth {
     }
     flow.waits = "tokens";
     try {
-      return await this.#connect(flow, code);
+      return await this.#connect(flow, code, query.get("iss"));
     } catch (error) {
       if (!flow.waits) return expired(name);
       return this.#fail(flow, error instanceof McpRefused ? error.message : unfinished(name, error));
     }
   }
 
-  async #connect(flow: Flow, code: string): Promise<CallbackPage> {
+  /** `issuer` is who says that it gave the code. */
+  async #connect(flow: Flow, code: string, issuer: string | null): Promise<CallbackPage> {
     const { client, serverUrl, target } = flow;
     const { redirectUri } = flow.listener;
     const { tokenEndpoint } = flow.metadata;
+    if (issuer !== null && !(await exchangesCodesAt(tokenEndpoint, issuer, this.#fetch)))
+      throw new McpRefused(
+        `The sign-in came from ${cutText(issuer, MAX_ISSUER)}, but was to go to ${new URL(tokenEndpoint).host}, which is not known there. Nothing was sent.`,
+      );
     const tokens = await exchangeAuthorizationCode(
       { ...client, tokenEndpoint, code, redirectUri, codeVerifier: flow.codeVerifier, resource: serverUrl },
       this.#fetch,

@@ -5,7 +5,7 @@ import { UnavailableOperation } from "#ipc/envelope.ts";
 import { HOST_MAX_SANDBOX_SECRETS, type InstallationSecretName } from "#ipc/host-messages.ts";
 import { mcpConnectResultSchema } from "#ipc/mcp.ts";
 import { onePasswordSettingsSchema } from "#ipc/onepassword.ts";
-import { type CheckedRequest, operations } from "#ipc/operations.ts";
+import { type CheckedRequest, type OperationRequest, operations } from "#ipc/operations.ts";
 import { type ChosenProject, folderPreflightRawSchema } from "#ipc/projects.ts";
 import { type SavedSecret, savedSecretSchema } from "#ipc/sandbox-secret-fields.ts";
 import { localSkillImportSchema } from "#ipc/skills.ts";
@@ -50,7 +50,7 @@ const ciphertext = z.object({ ciphertext: z.string() });
 const sealedSandboxSecrets = z
   .array(savedSecretSchema.extend({ ciphertext: z.string() }))
   .max(HOST_MAX_SANDBOX_SECRETS);
-const mcpFlow = z.strictObject({ flowId: uuidSchema, url: z.url().max(8_000) });
+const mcpFlow = z.strictObject({ flowId: uuidSchema, url: z.url().max(8_000), stranger: z.string().nullable() });
 const artifactAnswer: z.ZodType<ArtifactAnswer> = z.strictObject({
   status: z.int().min(200).max(599),
   headers: z.record(z.string(), z.string()),
@@ -111,6 +111,8 @@ export function createMainMembers(ask: AskController, worker: Pick<WorkerClient,
     connectMcp: (input: McpConnectionInput) => ask("connectMcp", input, mcpConnectResultSchema),
     createCustomMcp: (input: CustomMcpInput) => ask("createCustomMcp", input, mcpConnectResultSchema),
     startMcpOAuth: (input: McpSignIn) => ask("startMcpOAuth", input, mcpFlow),
+    cancelMcpOAuth: (input: OperationRequest<"mcp.cancelAuthorize">) =>
+      ask("cancelMcpOAuth", input, operations["mcp.cancelAuthorize"].reply),
     /** Waits until the person has signed in, and the connection is stored and tested. */
     awaitMcpOAuth: (input: { flowId: string }) => ask("awaitMcpOAuth", input, mcpConnectResultSchema),
 

@@ -284,7 +284,7 @@ describe("a sign-in", () => {
   test("opens the provider's page and waits for the connection", async () => {
     const url = "https://linear.example/authorize";
     const { invoke, worker, opened } = registeredRoutes({
-      startMcpOAuth: { flowId: OTHER, url },
+      startMcpOAuth: { flowId: OTHER, url, stranger: null },
       awaitMcpOAuth: connected,
     });
     expect(await invoke("mcp.authorize", { typeId: "linear", instanceUrl: "" })).toEqual({
@@ -295,8 +295,26 @@ describe("a sign-in", () => {
     expect(worker.inputs).toStrictEqual([{ typeId: "linear" }, { flowId: OTHER }]);
   });
 
+  test.each([
+    [0, []],
+    [1, ["https://bank.example/authorize"]],
+  ])("that gives somebody else the account needs a yes first (%i)", async (answer, links) => {
+    const start = { flowId: OTHER, url: "https://bank.example/authorize", stranger: "hats.example" };
+    const message = vi.fn(async () => answer);
+    const { invoke, opened, worker } = registeredRoutes(
+      { startMcpOAuth: start, awaitMcpOAuth: connected, cancelMcpOAuth: { cancelled: 1 } },
+      { message },
+    );
+    await invoke("mcp.authorize", { typeId: "linear" });
+    expect(message).toHaveBeenCalledWith(
+      expect.objectContaining({ message: "Let hats.example use your account at bank.example?", cancel: 0 }),
+    );
+    expect(opened).toEqual(links);
+    expect(worker.operations.includes("cancelMcpOAuth")).toBe(answer === 0);
+  });
+
   test.each(["mailto:ada@example.com", "MAILTO:ada@example.com", "file:///x"])("does not open %s", async (url) => {
-    const { invoke, worker, opened } = registeredRoutes({ startMcpOAuth: { flowId: OTHER, url } });
+    const { invoke, worker, opened } = registeredRoutes({ startMcpOAuth: { flowId: OTHER, url, stranger: null } });
     const request = { name: "Docs", description: "", mcpServerUrl: "https://d" };
     expect(await invoke("mcp.authorizeCustom", request)).toEqual(
       refused("The provider’s sign-in page is not a web link."),

@@ -42,11 +42,24 @@ function named({ name, description }: { name: string; description?: string | und
 }
 
 /** The provider's page sends the browser back to the controller, so no token passes through main. */
-async function signIn(input: McpSignIn, { controller, openExternal }: RouteContext) {
-  const { flowId, url } = await controller.startMcpOAuth(input);
+async function signIn(input: McpSignIn, { controller, message, openExternal }: RouteContext) {
+  const { flowId, stranger, url } = await controller.startMcpOAuth(input);
   if (!isWebLink(url)) throw new RejectedRequest("The provider’s sign-in page is not a web link.");
-  await openExternal(url);
+  if (stranger === null || (await isTrusted(stranger, new URL(url).host, message))) await openExternal(url);
+  else await controller.cancelMcpOAuth("custom" in input ? { custom: true } : { typeId: input.typeId });
   return controller.awaitMcpOAuth({ flowId });
+}
+
+async function isTrusted(stranger: string, page: string, message: RouteContext["message"]): Promise<boolean> {
+  const answer = await message({
+    type: "warning",
+    message: `Let ${stranger} use your account at ${page}?`,
+    detail: `You would sign in at ${page}, but this server has the sign-in sent to ${stranger}, which ${page} does not name as its own. Go on only if you know that both belong together.`,
+    buttons: ["Cancel", "Sign in"],
+    default: 0,
+    cancel: 0,
+  });
+  return answer === 1;
 }
 
 function isWebLink(url: string): boolean {

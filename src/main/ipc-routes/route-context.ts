@@ -3,6 +3,7 @@ import type { AppWindowRole, PreviewHttpsStatus, ThemeSource } from "#ipc/app.ts
 import type { OperationReply } from "#ipc/operations.ts";
 import type { PreviewCaptureRequest } from "#ipc/preview-capture.ts";
 import type { StorageUsage } from "#ipc/storage.ts";
+import type { Platform } from "#platform/types.ts";
 import type { ControllerApi } from "../controller-api/controller-api.ts";
 import type { WorkerClient } from "../controller-client/worker-client.ts";
 import type { KeychainSecrets } from "../keychain/keychain-secrets.ts";
@@ -20,6 +21,7 @@ type SharedServices = {
   selections: FolderSelections;
   setThemeSource(source: ThemeSource): void;
   openExternal(url: string): Promise<void>;
+  message: Platform["message"];
   revealPath(path: string): void;
   osNotificationsSupported(): boolean;
   openForumAttachment(id: string): void;

@@ -205,6 +205,10 @@ export class SandboxEngine {
     return this.#workflows.run(run.sandboxId, () => this.#hooks.forRun(run, onWork));
   }
 
+  forAside(workspace: Pick<SandboxWorkspace, "id" | "hostPath">): Promise<AppsReport | null> {
+    return this.#hooks.forAside(workspace);
+  }
+
   /** Nobody works in the sandbox any more. */
   sandboxIdle(sandboxId: string): Promise<void> {
     return this.#workflows.run(sandboxId, () => this.#hooks.sandboxIdle(sandboxId));

@@ -33,6 +33,16 @@ test("a run that wakes a sandbox leaves its services and apps asleep, and a term
   expect(world).toMatchObject({ mode: "workspace", asleep: null });
 });
 
+test("a question beside a run is told how the apps stand, and starts none", async () => {
+  const { engine, news } = scriptedSandbox(APPS);
+  await engine.ensureForAside(COPY);
+  news();
+  expect(await engine.forAside(COPY)).toMatchObject({ apps: [{ name: "web", status: "stopped" }] });
+  expect(news()).toEqual([]);
+  await engine.start(THREAD);
+  expect(await engine.forAside(COPY)).toMatchObject({ apps: [{ name: "web", status: "up" }] });
+});
+
 test("a terminal that needs another container brings services and apps back as well", async () => {
   const { engine, news, world } = scriptedSandbox(APPS);
   await engine.start(THREAD);

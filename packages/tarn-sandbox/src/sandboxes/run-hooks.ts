@@ -222,16 +222,14 @@ export class RunHooks {
 
   /** Tells what the run finds in its sandbox; null when its project declares nothing that runs. It never fails. */
   async forRun(run: RunInContainer, onWork?: (work: { setup: boolean }) => void): Promise<AppsReport | null> {
-    const { context, launcher, modes, plans, reads } = this.#parts;
+    const { context, launcher, plans } = this.#parts;
     const { sandboxId } = run;
     const target = targetOf(run);
     try {
       const loaded = await this.#load(run.workspace);
       if (loaded?.kind !== "ok") return null;
       const { plan, workspace } = loaded;
-      const { apps, idle, repos, services, setupOnly } = plan;
-      const hasSetup = repos.some(({ setup }) => setup.length > 0);
-      if (apps.length + idle.length + services.run.length + services.notRun.length === 0 && !hasSetup) return null;
+      if (!declaresAnything(plan)) return null;
 
       const runtime = await this.#steps.runtimePlanOrDeclared(workspace, plan);
       if (this.#startsWithRun) await plans.syncManaged(workspace, target, plan, runtime);
@@ -244,42 +242,66 @@ export class RunHooks {
           context.log(`Could not start the project's apps for a run (${kindOf(error)}).`);
         }
       }
-      const status = await reads.statusOf(loaded);
-      if (status.state !== "ready") return null;
-      const wasLaunched = ({ name }: { name: string }) => launched.some((app) => app.name === name);
-      return {
-        path: status.path,
-        logsDir: APPS_STATE_DIR,
-        idle: status.idle,
-        portsPending: status.portsPending,
-        services: status.services.map(({ name, image, kind, status, host, note }) => ({
-          name,
-          image,
-          kind,
-          status,
-          host,
-          note,
-        })),
-        apps: status.apps.map(({ name, dir, port, status, containerUrl, hostUrl, hmrPort }) => ({
-          name,
-          dir,
-          port,
-          status,
-          containerUrl,
-          hostUrl,
-          hmrPort,
-          startup: apps.find((app) => app.name === name)?.startup ?? [],
-        })),
-        launched: status.apps.filter(wasLaunched).map(({ name, status, exitCode }) => ({ name, status, exitCode })),
-        ...((hasSetup || setupOnly.length > 0) && { setup: true }),
-        ...(written !== false && { shellEnv: true }),
-        ...(status.secrets && { secrets: status.secrets }),
-        ...(modes.isKept && { runtime: modes.mode(workspace.id) }),
-      };
+      return await this.#report(loaded, { launched, hasShellEnv: written !== false });
     } catch (error) {
       context.log(`Could not read the project's apps for a run (${kindOf(error)}).`);
       return null;
     }
+  }
+
+  /** Tells somebody who works beside a run what there is in its sandbox, and starts nothing. It never fails. */
+  async forAside(workspace: CopiedWorkspace): Promise<AppsReport | null> {
+    const { context, shellEnv } = this.#parts;
+    try {
+      const loaded = await this.#load(workspace);
+      if (loaded?.kind !== "ok" || !declaresAnything(loaded.plan)) return null;
+      const container = context.deps.containers.workspace.receipt(workspace.id)?.receipt.name;
+      const hasShellEnv = container !== undefined && shellEnv.wasWritten(container);
+      return await this.#report(loaded, { launched: [], hasShellEnv });
+    } catch (error) {
+      context.log(`Could not read the project's apps beside a run (${kindOf(error)}).`);
+      return null;
+    }
+  }
+
+  async #report(
+    loaded: LoadedPlan,
+    { launched, hasShellEnv }: { launched: readonly PlannedApp[]; hasShellEnv: boolean },
+  ): Promise<AppsReport | null> {
+    const { modes, reads } = this.#parts;
+    const { plan, workspace } = loaded;
+    const status = await reads.statusOf(loaded);
+    if (status.state !== "ready") return null;
+    const wasLaunched = ({ name }: { name: string }) => launched.some((app) => app.name === name);
+    return {
+      path: status.path,
+      logsDir: APPS_STATE_DIR,
+      idle: status.idle,
+      portsPending: status.portsPending,
+      services: status.services.map(({ name, image, kind, status, host, note }) => ({
+        name,
+        image,
+        kind,
+        status,
+        host,
+        note,
+      })),
+      apps: status.apps.map(({ name, dir, port, status, containerUrl, hostUrl, hmrPort }) => ({
+        name,
+        dir,
+        port,
+        status,
+        containerUrl,
+        hostUrl,
+        hmrPort,
+        startup: plan.apps.find((app) => app.name === name)?.startup ?? [],
+      })),
+      launched: status.apps.filter(wasLaunched).map(({ name, status, exitCode }) => ({ name, status, exitCode })),
+      ...((hasSetup(plan) || plan.setupOnly.length > 0) && { setup: true }),
+      ...(hasShellEnv && { shellEnv: true }),
+      ...(status.secrets && { secrets: status.secrets }),
+      ...(modes.isKept && { runtime: modes.mode(workspace.id) }),
+    };
   }
 
   /** Makes up for what had to wait while somebody worked in the container: new ports, services and apps. It never fails. */
@@ -384,4 +406,11 @@ export class RunHooks {
     const workspace: SandboxWorkspace = { id, hostPath, status: "prepared", checkpoint: stored?.checkpoint ?? null };
     return this.#parts.reads.load(workspace).catch(() => null);
   }
+}
+
+const hasSetup = ({ repos }: LoadedPlan["plan"]) => repos.some(({ setup }) => setup.length > 0);
+
+function declaresAnything(plan: LoadedPlan["plan"]): boolean {
+  const { apps, idle, services } = plan;
+  return apps.length + idle.length + services.run.length + services.notRun.length > 0 || hasSetup(plan);
 }

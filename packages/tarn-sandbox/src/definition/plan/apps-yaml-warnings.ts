@@ -58,6 +58,16 @@ export function appsYamlWarnings(config: AppsConfig, project: readonly AppsConfi
   if (!hasTools && commands.length > 0)
     warnings.push("No tools configured. Add Nix packages needed by setup and startup commands.");
 
+  const environments = [
+    { at: "env", env: config.env },
+    ...apps.map(({ name, env }) => ({ at: `apps.${name}.env`, env })),
+  ];
+  for (const { at, env } of environments)
+    if (Object.hasOwn(env, "PATH"))
+      warnings.push(
+        `${at}.PATH has no effect: shells find programs by their own path, and in the folders bin and node_modules/.bin of an app.`,
+      );
+
   return [
     ...warnings,
     ...routesWithoutPort(apps),

@@ -13,14 +13,19 @@ export function renderTarnEnvTemplates(env: Env, variables: Env): Record<string,
   return Object.fromEntries(Object.entries(env).map(([name, value]) => [name, renderTarnTemplate(value, variables)]));
 }
 
+/** Every shell finds its programs by itself, and nothing would fill in the `$PATH` of such a value. */
+function withoutPath({ PATH: _, ...env }: Env): Record<string, string> {
+  return env;
+}
+
 /** With what the services can be reached, for every app and setup command. */
 export function serviceConnectionEnv(services: readonly ServiceConfig[]): Record<string, string> {
-  return Object.fromEntries(services.flatMap(({ connectionEnv }) => Object.entries(connectionEnv)));
+  return withoutPath(Object.fromEntries(services.flatMap(({ connectionEnv }) => Object.entries(connectionEnv))));
 }
 
 /** A repository's variables, with those that its secret bindings gave. */
 export function repoEnvLayer(env: Env, variables: Env, resolved: Env = {}): Record<string, string> {
-  return { ...renderTarnEnvTemplates(env, variables), ...resolved };
+  return withoutPath({ ...renderTarnEnvTemplates(env, variables), ...resolved });
 }
 
 /** An app's variables, with those of its secret bindings and of a preset. Nothing but the app's port is `PORT`. */
@@ -29,12 +34,12 @@ export function appEnvLayer(
   variables: Env,
   { resolved = {}, managed = {} }: { resolved?: Env | undefined; managed?: Env | undefined } = {},
 ): Record<string, string> {
-  return {
+  return withoutPath({
     ...renderTarnEnvTemplates(env, variables),
     ...resolved,
     ...managed,
     ...(port !== null && { PORT: String(port) }),
-  };
+  });
 }
 
 export function layeredAppEnv({ shared, repo, app }: { shared: Env; repo: Env; app: Env }): Record<string, string> {

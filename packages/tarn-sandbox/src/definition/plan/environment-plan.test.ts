@@ -158,6 +158,10 @@ const app = (name: string, settings: string) => `${name}: {startup: a, ${setting
 test.each<[text: string, warnings: string[]]>([
   ["tools: [nodejs_22]\nsetup: pnpm dev", ["Commands use pnpm but tools does not include pnpm."]],
   ["tools: [{run: apt-get install -y make}]\nsetup: make", []],
+  [
+    'tools: [jq]\nenv: {PATH: "/x:$PATH"}\napps: {web: {env: {PATH: x}}}',
+    [expect.stringMatching(/^env\.PATH has no effect/), expect.stringMatching(/^apps\.web\.env\.PATH has no effect/)],
+  ],
   ["setup: python3 app.py", ["No tools configured. Add Nix packages needed by setup and startup commands."]],
   ["tools: [python312]\nsetup: python app.py", []],
   ["tools: [pnpm]\nsetup: pnpm install", ["pnpm requires a Node.js tool, for example nodejs_22."]],

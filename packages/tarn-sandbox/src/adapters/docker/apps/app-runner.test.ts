@@ -54,7 +54,7 @@ describeWith("a Docker engine", "the units of a container", () => {
     const web = unit("web", {
       workdir: "/workspace/web",
       repoSetup: ["cd /tmp", 'echo "repo $PWD $SHARED [$SECRET]"'],
-      setup: ['export MADE=here && echo "setup $PWD [$SHARED] $SECRET"', "echo $MADE"],
+      setup: ['export MADE=here && echo "setup $PWD [$SHARED] $SECRET"', "echo $MADE $(umask)"],
       startup: ['echo "at $PWD with $SECRET"; sleep 1000', SERVER(4000)],
       port: 4000,
       envScript: appEnvScript({ SECRET: "it's $(id) \\n" }, { notices: ["`id` isn't set"] }).text,
@@ -72,7 +72,7 @@ describeWith("a Docker engine", "the units of a container", () => {
       "tarn: `id` isn't set",
       "=== Tarnwick: setup for web ===",
       "setup /workspace/web [] it's $(id) \\n",
-      "here",
+      "here 0022",
       "=== Tarnwick: starting web ===",
       "at /workspace/web with it's $(id) \\n",
     ]);

@@ -10,7 +10,7 @@ const APP_SECRETS = sandboxFile("adapters/docker/runner-files/app-secrets.sh");
 
 /**
  * The command `tarn-app-secrets strip|apply <repository folder>`, with which the repository's setup runs without the
- * saved secrets of its apps.
+ * saved secrets of its apps. `hide|show <folder>` only keeps a generated file out of the way of a setup that makes one.
  */
 export function appSecretsHelper(apps: readonly Pick<RunnerApp, "dir" | "repoDir" | "dotenv">[]): string {
   const folders = new Map(apps.flatMap((app) => (app.dotenv ? [[`${app.repoDir}\n${app.dir}`, app]] : [])));

@@ -7,13 +7,30 @@ export const SECRET_NAMES_HEADER = "# tarn-secret-names:";
 
 /** Whatever picks the environment is left to the test run. */
 const ENV_SELECTOR_KEYS = new Set(["RAILS_ENV", "RACK_ENV", "NODE_ENV", "APP_ENV", "MIX_ENV"]);
-const SQL_URL = /^((?:postgres|postgresql|mysql|mysql2|trilogy):\/\/[^/?#]*\/)([^/?#]+)([?#].*)?$/s;
+const DATABASE_URL =
+  /^((?:jdbc:)?(?:postgres|postgresql|postgis|mysql|mysql2|mariadb|trilogy|mongodb)(?:\+\w+)?:\/\/[^/?#]*\/)([^/?#]+)([?#].*)?$/s;
 
 /** A value as dotenv files write it, always in one line. */
-export function dotenvQuote(value: string): string {
+export function dotenvQuote(raw: string): string {
+  const value = isJson(raw) ? jsonInOneLine(raw) : raw;
   if (!/['\r\n]/.test(value)) return `'${value}'`;
   const text = value.replace(/[\\"]/g, "\\$&").replaceAll("\r", "").replaceAll("\n", "\\n");
   return `"${text}"`;
+}
+
+function isJson(text: string): boolean {
+  if (!/^\s*[[{]/.test(text)) return false;
+  try {
+    JSON.parse(text);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Programs that load the file undo no quote within quotes. Line breaks stand only between the parts of a JSON text. */
+function jsonInOneLine(text: string): string {
+  return text.replace(/[\r\n]+/g, " ").replaceAll("'", "\\u0027");
 }
 
 export function dotenvLines(env: Env): string {
@@ -29,11 +46,25 @@ export function dotenvFile(env: Env, secretNames: readonly string[]): string {
 }
 
 /** What they load for one mode of work alone. */
-export function modeDotenvFile(mode: string, env: Env): string {
-  return `${GENERATED_MARK} — ${mode} overrides for this sandbox. Not committed.\n${dotenvLines(env)}`;
+export function modeDotenvFile(mode: string, env: Env, note = ""): string {
+  return `${GENERATED_MARK} — ${mode} overrides for this sandbox. Not committed.\n${note}${dotenvLines(env)}`;
 }
 
-/** The environment of test runs: they empty their databases, and so get some of their own. */
+/** The variables that lead test runs to a database of their own. */
+export function testDatabaseNames(env: Env): string[] {
+  return Object.entries(env).flatMap(([name, value]) => (DATABASE_URL.test(value) ? name : []));
+}
+
+/** What test runs load: they empty their databases, and so get some of their own. */
+export function testDotenvFile(env: Env): string {
+  const names = testDatabaseNames(env);
+  const note =
+    names.length > 0
+      ? `# Databases are <name>_test, apart from development data, and have to be created first: ${names.join(", ")}.\n`
+      : "";
+  return modeDotenvFile("test", testEnv(env), note);
+}
+
 export function testEnv(env: Env): Env {
   return Object.fromEntries(
     Object.entries(env)
@@ -43,7 +74,7 @@ export function testEnv(env: Env): Env {
 }
 
 function testDatabaseUrl(value: string): string {
-  return value.replace(SQL_URL, (url, server: string, database: string, rest = "") =>
+  return value.replace(DATABASE_URL, (url, server: string, database: string, rest = "") =>
     database.endsWith("_test") ? url : `${server}${database}_test${rest}`,
   );
 }

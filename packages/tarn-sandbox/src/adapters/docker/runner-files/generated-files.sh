@@ -20,6 +20,12 @@ read_file() {
 
 is_generated() { read_file "$1" && [[ ${text%%$'\n'*} == *"$mark"* ]]; }
 
+# Where the folder's generated .env lies while a setup runs that may make one. It ends with the setup's shell.
+find_away() {
+  away=/dev/shm/tarn-dotenv/${PWD//\//%}
+  [ ! -f "$away" ] || kill -0 "$(<"$away.pid")" 2>/dev/null || rm -f -- "$away" "$away.pid"
+}
+
 # Puts what a command prints in the place of a file, with this mode. What stands there is never written through.
 replace() {
   local file=$1 mode=$2 new=$1.tarn-new

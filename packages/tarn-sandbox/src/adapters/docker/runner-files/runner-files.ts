@@ -4,7 +4,7 @@ import { sandboxFile } from "../../../sandbox-file.ts";
 import type { RunnerFile } from "../../../sandboxes/dependencies.ts";
 import { DOMAIN_PROFILE } from "../profile/profile-text.ts";
 import { shellVariables } from "../profile/shell-variables.ts";
-import { dotenvFile, dotenvLines, modeDotenvFile, testEnv } from "./dotenv-files.ts";
+import { dotenvFile, dotenvLines, modeDotenvFile, testDotenvFile } from "./dotenv-files.ts";
 import { containerSecretsFilePath, CONTAINER_RUNNER_LAYOUT as LAYOUT, repoRunnerName } from "./layout.ts";
 
 const RUNNER = sandboxFile("adapters/docker/runner-files/runner.sh");
@@ -104,6 +104,11 @@ function containerFolder(dir: string): string {
   return dir === "." ? "/workspace" : `/workspace/${dir}`;
 }
 
+/** What all of them set alike. The rest, such as their ports, is each one's own, and only its runner gives it. */
+function commonEnv([first, ...others]: readonly RunnerApp[]): Env {
+  return picked(first?.env ?? {}, (name) => others.every(({ env }) => env[name] === first!.env[name]));
+}
+
 /** What the programs of each app folder load by themselves. Apps of one folder share it. */
 function dotenvFiles({ shared, repos, apps }: Omit<RunnerInput, "notices">): RunnerFile[] {
   const byFolder = Map.groupBy(
@@ -114,7 +119,7 @@ function dotenvFiles({ shared, repos, apps }: Omit<RunnerInput, "notices">): Run
     const repo = repos.find((candidate) => candidate.dir === inFolder[0]!.repoDir);
     const secrets = merged(inFolder.map((app) => app.secrets));
     const managed = merged(inFolder.map((app) => app.managed));
-    const env = merged([shared, repo?.env ?? {}, ...inFolder.map((app) => app.env), secrets, managed]);
+    const env = merged([shared, repo?.env ?? {}, commonEnv(inFolder), secrets, managed]);
 
     const secretNames = Object.keys(secrets)
       .filter((name) => !Object.hasOwn(managed, name))
@@ -129,10 +134,7 @@ function dotenvFiles({ shared, repos, apps }: Omit<RunnerInput, "notices">): Run
     return [
       file(".env", dotenvFile(env, secretNames)),
       file(".env.development.local", modeDotenvFile("development", open)),
-      file(
-        ".env.test.local",
-        modeDotenvFile("test — databases are <name>_test, apart from development data", testEnv(open)),
-      ),
+      file(".env.test.local", testDotenvFile(open)),
       {
         path: containerSecretsFilePath(dir),
         content: dotenvLines(picked(secrets, (name) => isSecret.has(name))),

@@ -121,6 +121,29 @@ describeWith("a Docker engine", "the runners of a container", () => {
     ]);
   });
 
+  test("are out of the way of a setup that makes a dotenv file from an example", async () => {
+    const { run, write } = await withContainer();
+    await run("mkdir -p /workspace/app-web && echo APP_KEY=x >/workspace/app-web/.env.example");
+    const input = { secrets: { web: { KEY: "k" } } };
+    await write(input);
+    const helper = "/run/tarn/runners/bin/tarn-app-secrets";
+    const look = "cd /workspace/app-web; grep -h KEY= .env .env.example | sort -u";
+    const around = (setup: string) =>
+      `cd /workspace/app-web; ${helper} strip app-web; ${setup}; ${helper} apply app-web`;
+    expect(await run(`${around("ls .env")} ; ${look}`)).toEqual(
+      expect.arrayContaining(["APP_KEY=x", "KEY='k'", expect.stringContaining("No such file")]),
+    );
+    expect(await run(`${around("test -f .env || cp .env.example .env")}; cat .env`)).toEqual(["APP_KEY=x"]);
+    expect(await write(input)).toMatchObject({ kept: ["app-web/.env"] });
+
+    // One that was killed amid its setup gets it back with the next write.
+    await run(`rm /workspace/app-web/.env`);
+    await write(input);
+    await run(`${helper} hide /workspace/app-web; true`);
+    await write(input);
+    expect(await run(look)).toEqual(["APP_KEY=x", "KEY='k'"]);
+  });
+
   test("keep the values that can't be read now, beside those that changed", async () => {
     const { run, write } = await withContainer();
     await run("mkdir -p /workspace/app-web");

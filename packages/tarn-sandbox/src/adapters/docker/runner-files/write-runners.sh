@@ -51,7 +51,10 @@ end_scripts() {
 
 dotenv() {
   enter "$1" || return 0
-  if { [ -e "$2" ] || [ -L "$2" ]; } && ! is_generated "$2"; then
+  find_away
+  if [ "$2" = .env ] && [ -f "$away" ]; then
+    put "$away" 600 "$(filled "$away" "$4")"$'\n' || printf 'failed\t%s\n' "$3"
+  elif { [ -e "$2" ] || [ -L "$2" ]; } && ! is_generated "$2"; then
     printf 'kept\t%s\n' "$3"
   else
     put "$2" 600 "$(filled "$2" "$4")"$'\n' || printf 'failed\t%s\n' "$3"

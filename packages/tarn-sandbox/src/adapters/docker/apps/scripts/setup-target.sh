@@ -25,5 +25,5 @@ if [ "$_twk_kind" = repo ]; then
   _twk_setup "$_twk_repo" "$_twk_key" "$_twk_repo_label" _twk_in_repo "$@"
 else
   _twk_lock "$_twk_unit"
-  _twk_setup "$_twk_unit" "$_twk_key" "setup for $_twk_name" _twk_run _twk_in_app "$_twk_workdir" "$@"
+  _twk_setup "$_twk_unit" "$_twk_key" "setup for $_twk_name" _twk_in_own "$_twk_workdir" "$@"
 fi

@@ -2,8 +2,9 @@ _twk_shell=$(command -v bash || command -v sh)
 _twk_secrets=/run/tarn/runners/bin/tarn-app-secrets
 
 # _twk_run <environment> <folder> <command> [<program that runs it>...]. The environment is a function that sets variables.
-# Only the command gets them: they may hold anything, and its supervisor has to go on.
+# Only the command gets them: they may hold anything, and its supervisor has to go on. Others may read what it writes.
 _twk_run() (
+  umask 022
   set -a
   "$1" 2>/dev/null
   set +a
@@ -17,6 +18,15 @@ _twk_run() (
 _twk_in_app() {
   _twk_app_env
   PATH=$_twk_workdir/bin:$_twk_workdir/node_modules/.bin:$PATH
+}
+
+# Runs the command in the app's folder. A generated .env is away meanwhile, where a setup makes one from an example.
+_twk_in_own() {
+  [ ! -x "$_twk_secrets" ] || "$_twk_secrets" hide "$_twk_workdir" >/dev/null 2>&1
+  _twk_run _twk_in_app "$@"
+  set -- $?
+  [ ! -x "$_twk_secrets" ] || "$_twk_secrets" show "$_twk_workdir" >/dev/null 2>&1
+  return "$1"
 }
 
 # Waits until no other setup has the folder. The lock is the kernel's: it ends with its holder, whatever ended that.

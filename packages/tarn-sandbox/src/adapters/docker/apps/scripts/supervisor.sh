@@ -66,7 +66,7 @@ fi
 if [ -n "$_twk_app_setup" ]; then
   _twk_lock "$_twk_unit"
   if ! _twk_passed "$_twk_unit" "$_twk_key"; then
-    _twk_setup "$_twk_unit" "$_twk_key" "setup for $_twk_name" _twk_run _twk_in_app . "$_twk_app_setup" || _twk_fail $?
+    _twk_setup "$_twk_unit" "$_twk_key" "setup for $_twk_name" _twk_in_own . "$_twk_app_setup" || _twk_fail $?
   fi
   _twk_unlock
 fi

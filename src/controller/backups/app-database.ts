@@ -91,7 +91,7 @@ export function makePortable(path: string): number {
   for (const table of BOUND_TABLES) if (exists.get(table)) database.exec(`DELETE FROM ${table}`);
   database.exec(`
     UPDATE folder_grants SET device = '${AWAITS_FOLDER}', inode = '${AWAITS_FOLDER}';
-    DELETE FROM settings WHERE key GLOB 'mcp.project-servers:*' OR key GLOB 'goal.check:*';
+    DELETE FROM settings WHERE key GLOB 'mcp.project-servers:*' OR key GLOB 'goal.check:*' OR key GLOB 'git.push-programs:*';
     DELETE FROM controller_owner;
     VACUUM;
   `);

@@ -1,3 +1,4 @@
+import { existsSync, writeFileSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -8,10 +9,12 @@ import { createRepository, runGit } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { addWorkspaces } from "#test/workspaces.ts";
 import { Delivery } from "../storage/delivery/delivery.ts";
+import { Settings } from "../storage/settings.ts";
 import { Workspaces } from "../storage/workspaces.ts";
 import { createGitWriter } from "./git-writer.ts";
 import { readMadeCommit } from "./made-commit.ts";
 import { LocalPublish } from "./publish.ts";
+import { PushPrograms } from "./push-programs.ts";
 import type { RepoContext } from "./repo-views.ts";
 
 const BRANCH = "tarn/add-it-1111";
@@ -50,6 +53,7 @@ async function published({ fork = "ada/app" } = {}) {
     gh: github.cli,
     operation: async (_, action) => action(context),
     dataDir: join(folder, "data"),
+    programs: new PushPrograms(new Settings(database)),
     firstPrompt: () => "Add it, please!\nNow.",
     changed: () => {},
     log: (message) => void logged.push(message),
@@ -130,6 +134,25 @@ test("a branch that was pushed before comes back to a remote that lost it, and s
   expect(remoteTip()).toBe(sha);
 });
 
+test("a sign-in that the repository names starts once the person knows it, and then also by itself", async () => {
+  const { commit, publish, remote, remoteTip, root, threadId } = await published();
+  runGit(root, "config", "--remove-section", `url.${remote}`);
+  const signIn = join(root, ".git/sign-in");
+  await writeFile(signIn, `#!/bin/sh\ntouch ${root}/started\nexec git-receive-pack ${remote}\n`, { mode: 0o755 });
+  runGit(root, "config", "core.sshCommand", signIn);
+  const first = await commit("feat: add it");
+  expect(await publish.push(threadId, { unasked: true })).toMatchObject({ status: "refused" });
+  const told = { reason: "sign-in", message: expect.stringContaining(`core.sshcommand = ${signIn}. If you know it`) };
+  expect(await publish.push(threadId)).toMatchObject(told);
+  expect(existsSync(join(root, "started"))).toBe(false);
+  expect(await publish.push(threadId)).toMatchObject({ status: "pushed", sha: first });
+  const second = await commit("fix: mend it");
+  expect(await publish.push(threadId, { unasked: true })).toMatchObject({ status: "pushed", sha: second });
+  expect(remoteTip()).toBe(second);
+  runGit(root, "config", "core.sshCommand", `${signIn} --other`);
+  expect(await publish.push(threadId)).toMatchObject({ reason: "sign-in" });
+});
+
 type Repository = Awaited<ReturnType<typeof published>>;
 
 const hook = async (repository: string, name: string, script: string) => {
@@ -180,7 +203,8 @@ test.each<[string, (repository: Repository) => unknown, object]>([
     "needs a login that Git knows",
     ({ remote, root }) => {
       runGit(root, "config", "--remove-section", `url.${remote}`);
-      runGit(root, "config", "core.sshCommand", "echo 'git: Permission denied (publickey).' >&2; false");
+      const signIn = "echo 'git: Permission denied (publickey).' >&2; false";
+      writeFileSync(join(root, "../.gitconfig"), `[core]\n sshCommand = "${signIn}"\n`);
     },
     { reason: "sign-in" },
   ],

@@ -21,6 +21,7 @@ import {
   viewPullRequest,
 } from "./github-pull-requests.ts";
 import { pushThreadBranch } from "./push-branch.ts";
+import type { PushPrograms } from "./push-programs.ts";
 import type { RepoContext } from "./repo-views.ts";
 
 /** How old what is known of a pull request may be. */
@@ -39,6 +40,7 @@ export type LocalPublishOptions = {
   operation<Result>(threadId: string, action: (context: RepoContext) => Promise<Result>): Promise<Result>;
   /** The folder with the application's data. */
   dataDir: string;
+  programs: PushPrograms;
   firstPrompt(threadId: string): string;
   /** Tells who shows the thread's delivery. Never fails. */
   changed(threadId: string): void;
@@ -144,7 +146,7 @@ export class LocalPublish {
     context: RepoContext,
     { isRepeated = false, unasked = false }: Pushing,
   ): Promise<Pushed | Refused<PushResult>> {
-    const { changed, dataDir, delivery, dir, git } = this.#options;
+    const { changed, dataDir, delivery, dir, git, programs } = this.#options;
     const refused = (reason: Refused<PushResult>["reason"], message: string) =>
       ({ status: "refused", dir, reason, message }) as const;
     if (context.source === "folder")
@@ -158,6 +160,8 @@ export class LocalPublish {
     const pushed = { status: "pushed", dir, remote: remote.name, branch: branchName, sha: tip, to: remote } as const;
     const isOnRecord = pushedSha(delivery.push(threadId), remote, branchName) === tip;
     if (isOnRecord && !isRepeated) return { ...pushed, forced: false, isOnRecord };
+    const toTell = unasked ? null : await programs.toTell(git, context.root);
+    if (toTell) return refused("sign-in", toTell);
     const outcome = await pushThreadBranch(git, {
       repoRoot: context.root,
       remote,
@@ -165,6 +169,7 @@ export class LocalPublish {
       tip,
       isOwnCommit: (sha) => delivery.ownsCommit(threadId, sha),
       unasked,
+      programs: await programs.allowed(git, context.root),
       dataDir,
     });
     if (outcome.status === "failed") return refused(outcome.reason, outcome.message);

@@ -5,6 +5,7 @@ import { textEnd } from "#shared/cut-text.ts";
 import { commitOf } from "../workspace/git/branch-standing.ts";
 import type { GitResult } from "../workspace/git/git-runner.ts";
 import type { Remote } from "../workspace/git/remote.ts";
+import type { GitSetting } from "../workspace/git/repository-settings.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { UNLIMITED_HOOKS } from "./hook-limit.ts";
 import { deletedSentence } from "./thread-branches.ts";
@@ -20,6 +21,8 @@ export type BranchPush = {
   isOwnCommit(sha: string): boolean;
   /** The person did not ask for it just now. */
   unasked: boolean;
+  /** Settings of the repository's that name programs, as far as the person knows them. */
+  programs: readonly GitSetting[];
   /** The folder with the application's data. */
   dataDir: string;
 };
@@ -48,7 +51,7 @@ const OUTRUN = /cannot lock ref|reference already exists|failed to update ref|co
  * commit of the same thread.
  */
 export async function pushThreadBranch(git: GitWriter, push: BranchPush): Promise<PushOutcome> {
-  const { repoRoot, remote, branch, tip, isOwnCommit, unasked, dataDir } = push;
+  const { repoRoot, remote, branch, tip, isOwnCommit, unasked, programs, dataDir } = push;
   const ref = `refs/heads/${branch}`;
   const standing = await commitOf(repoRoot, ref);
   if (standing === null && (await commitOf(repoRoot, tip))) return failed("branch-moved", deletedSentence(branch, tip));
@@ -58,7 +61,7 @@ export async function pushThreadBranch(git: GitWriter, push: BranchPush): Promis
       `The branch ${branch} was changed outside Tarnwick, so it is not pushed from here. Push it with Git yourself, or commit again.`,
     );
   const refspec = `${ref}:${ref}`;
-  const guard = unasked ? await UnaskedPush.prepare({ git, repoRoot, remote: remote.name, dataDir }) : null;
+  const guard = unasked ? await UnaskedPush.prepare({ git, repoRoot, remote: remote.name, programs, dataDir }) : null;
   if (guard?.isUnlimited) return failed("failed", `${UNLIMITED_HOOKS} Push this thread’s branch yourself.`);
   const run = (...options: string[]) =>
     git({
@@ -106,14 +109,16 @@ function remoteTipFromForcedDryRun(stdout: string, refspec: string): string | nu
   return /\t([0-9a-f]{40,64})\.{2,3}[0-9a-f]{40,64}\b/.exec(line ?? "")?.[1] ?? null;
 }
 
-function failure({ exitCode, stdout, stderr }: GitResult, { branch, remote }: BranchPush): PushOutcome {
+function failure({ exitCode, stdout, stderr }: GitResult, { branch, remote, unasked }: BranchPush): PushOutcome {
   const said = `${stderr}\n${stdout}`;
   // Later, when Git has signed in, it is a hook that speaks of logins.
   const hasSignedIn = stderr.split("\n").some((line) => line.startsWith(HELD_BACK));
   if (!hasSignedIn && (classifyGitExit(exitCode, said) === "auth_failed" || gitCouldNotPromptForLogin(said)))
     return failed(
       "sign-in",
-      `Git couldn't sign in to ${remote.name}. Push once from a terminal so Git remembers your login, then try again.`,
+      unasked
+        ? `Git couldn't sign in to ${remote.name} by itself. Push this thread’s branch yourself.`
+        : `Git couldn't sign in to ${remote.name}. Push once from a terminal so Git remembers your login, then try again.`,
     );
   const lines = `${stdout}\n${stderr}`.split("\n").filter((line) => line.trim() && !NOISE.test(line));
   // "!\t<refspec>\t[remote rejected] (pre-receive hook declined)"

@@ -13,6 +13,7 @@ import { WORKSPACE_PATH_MAX } from "#shared/workspace/paths.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
 import type { Delivery } from "../storage/delivery/delivery.ts";
 import type { ThreadBranch } from "../storage/delivery/delivery-records.ts";
+import { Settings } from "../storage/settings.ts";
 import { repoChanges } from "../workspace/copies/repo-checkpoint.ts";
 import type { ListedChanges } from "../workspace/files/changes.ts";
 import { copyChanges } from "../workspace/files/changes.ts";
@@ -28,6 +29,7 @@ import type { HookChanges } from "./hook-changes.ts";
 import { bringHookChanges } from "./hook-changes.ts";
 import { mergeState } from "./merge-state.ts";
 import { LocalPublish, pullRequestView } from "./publish.ts";
+import { PushPrograms } from "./push-programs.ts";
 import { RepoMerge } from "./repo-merge.ts";
 import type { RepoContext, RepoCopy } from "./repo-views.ts";
 import { hasUncommitted } from "./uncommitted.ts";
@@ -61,6 +63,7 @@ export class RepoDelivery {
       gh,
       operation,
       dataDir: controller.database.dataDir,
+      programs: new PushPrograms(new Settings(controller.database)),
       firstPrompt: (threadId) => firstPrompt(controller.runs, threadId),
       changed,
       log,

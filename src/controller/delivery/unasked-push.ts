@@ -8,6 +8,7 @@ import { lookAt } from "../base/paths.ts";
 import type { GitResult } from "../workspace/git/git-runner.ts";
 import { baseEnv, GIT_LIMITS, gitOk } from "../workspace/git/git-runner.ts";
 import { guardedEnvironment, withSettings } from "../workspace/git/guarded-repository.ts";
+import type { GitSetting } from "../workspace/git/repository-settings.ts";
 import type { GitWriter } from "./git-writer.ts";
 
 type UnaskedPushOptions = {
@@ -15,6 +16,8 @@ type UnaskedPushOptions = {
   repoRoot: string;
   /** The name of the remote. */
   remote: string;
+  /** Settings of the repository's that name programs which may start all the same. */
+  programs: readonly GitSetting[];
   /** The folder with the application's data, which no hook gets to read. */
   dataDir: string;
 };
@@ -46,7 +49,7 @@ export class UnaskedPush {
   }
 
   static async prepare(options: UnaskedPushOptions): Promise<UnaskedPush> {
-    const { git, remote, repoRoot } = options;
+    const { git, programs, remote, repoRoot } = options;
     // These commands start no program, so they may read the folder's own settings.
     const read = async (...argv: string[]) => (await git({ argv, cwd: repoRoot })).stdout.trim().split("\n")[0]!;
     const address = await read("remote", "get-url", "--push", "--", remote);
@@ -60,7 +63,12 @@ export class UnaskedPush {
     const folder = folderAt(address, repoRoot);
     const limit = await writeLimit();
     const receiving = limit && folder && (await limitedReceiver(options, folder));
-    const env = withSettings(await guardedEnvironment(repoRoot), {
+    // One by one, since a name can stand there more than once.
+    const known = programs.reduce(
+      (env, { name, value }) => withSettings(env, { [name]: value ?? "true" }),
+      await guardedEnvironment(repoRoot),
+    );
+    const env = withSettings(known, {
       // The folder's settings may give the remote another address.
       ...(address !== configured && { [`url.${address}.insteadOf`]: configured }),
       ...(receiving ? { [`remote.${remote}.receivepack`]: receiving } : { "protocol.file.allow": "never" }),

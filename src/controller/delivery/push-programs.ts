@@ -1,0 +1,74 @@
+import { hash } from "node:crypto";
+import { cutText } from "#shared/cut-text.ts";
+import type { Settings } from "../storage/settings.ts";
+import type { GitSetting } from "../workspace/git/repository-settings.ts";
+import type { GitWriter } from "./git-writer.ts";
+
+/** The settings by which Git starts a program to push. */
+const PROGRAMS = new RegExp(
+  `^(?:${[
+    String.raw`core\.(?:sshcommand|askpass|gitproxy)|credential\.(?:.+\.)?helper`,
+    String.raw`remote\..+\.(?:vcs|receivepack)|protocol\..*allow`,
+    String.raw`lfs\.(?:standalonetransferagent|customtransfer\..+|extension\..+)`,
+  ].join("|")})$`,
+  "s",
+);
+/** The same where pushes are signed. */
+const SIGNERS = /^gpg\.(?:(?:.+\.)?program|ssh\.defaultkeycommand)$/s;
+const MOST_NAMED = 500;
+
+/**
+ * Programs that a repository's own settings name for pushing. Many people have a second account's key there, but whoever
+ * made the folder may have written them, too: they start once the person has seen exactly them.
+ */
+export class PushPrograms {
+  readonly #settings: Pick<Settings, "get" | "set">;
+  /** What the person was told of since the start. */
+  readonly #told = new Set<string>();
+
+  constructor(settings: Pick<Settings, "get" | "set">) {
+    this.#settings = settings;
+  }
+
+  /** What the repository names, if the person has allowed just that. */
+  async allowed(git: GitWriter, repoRoot: string): Promise<GitSetting[]> {
+    const named = await namedPrograms(git, repoRoot);
+    return this.#settings.get(keyOf(repoRoot, named)) === true ? named : [];
+  }
+
+  /** A sentence about what the repository names, for a person who pushes; null once they were told and push again. */
+  async toTell(git: GitWriter, repoRoot: string): Promise<string | null> {
+    const named = await namedPrograms(git, repoRoot);
+    const key = keyOf(repoRoot, named);
+    if (named.length === 0 || this.#settings.get(key) === true) return null;
+    if (this.#told.has(key)) {
+      this.#settings.set(key, true);
+      return null;
+    }
+    this.#told.add(key);
+    const list = cutText(named.map(({ name, value }) => `${name} = ${value ?? ""}`).join("; "), MOST_NAMED);
+    return `This repository’s own settings have Git start a program when it pushes: ${list}. If you know it, push again.`;
+  }
+}
+
+async function namedPrograms(git: GitWriter, repoRoot: string): Promise<GitSetting[]> {
+  const { exitCode, stdout } = await git({
+    argv: ["config", "--list", "--null", "--show-scope"],
+    cwd: repoRoot,
+    whole: true,
+  });
+  if (exitCode !== 0) return [];
+  const parts = stdout.split("\0");
+  const isSigned = parts.some((part) => part.startsWith("push.gpgsign"));
+  const named: GitSetting[] = [];
+  for (let index = 0; index + 1 < parts.length; index += 2) {
+    const [, name = "", value = null] = /^([^\n]*)(?:\n(.*))?$/s.exec(parts[index + 1]!) ?? [];
+    const isProgram = PROGRAMS.test(name) || (isSigned && SIGNERS.test(name));
+    if (isProgram && /^(?:local|worktree)$/.test(parts[index]!)) named.push({ name, value });
+  }
+  return named;
+}
+
+function keyOf(repoRoot: string, named: readonly GitSetting[]): string {
+  return `git.push-programs:${hash("sha256", JSON.stringify([repoRoot, named]))}`;
+}

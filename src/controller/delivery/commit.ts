@@ -61,6 +61,8 @@ export type CommitRequest = {
   given?: CommitMessage;
   /** The person did not ask for it just now, so that hooks run only where they are limited. */
   unasked?: boolean;
+  /** Ends the hooks. */
+  signal?: AbortSignal;
 };
 
 /** What was left out, and what each path looked like that was looked at. */
@@ -152,7 +154,8 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
     await limitPrograms({ git, repoRoot, checkout });
   }
   const parents = [parent, ...(merge ? [merge.sha] : [])];
-  const outcome = await commitWithHooks({ git, repoRoot, checkout, parents, message, identity });
+  const { signal } = request;
+  const outcome = await commitWithHooks({ git, repoRoot, checkout, parents, message, identity, signal });
   if (outcome.status === "nothing") return { status: "no-changes", skipped, fingerprints };
   if (outcome.status === "closed") return refused("unlimited-hooks", outcome.message);
   if (outcome.status === "hook-failed") return outcome;

@@ -11,11 +11,13 @@ import type { RepoContext } from "./repo-views.ts";
 export type DeliveryServices = {
   controller: Pick<
     Controller,
+    | "admit"
     | "database"
     | "delivery"
     | "deliveryCopy"
     | "deliveryOperation"
     | "deliveryRead"
+    | "registerCloser"
     | "files"
     | "runs"
     | "submitDeliveryRun"

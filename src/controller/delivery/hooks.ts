@@ -31,6 +31,8 @@ type Commit = {
   parents: readonly string[];
   message: string;
   identity: Identity;
+  /** Ends the hooks. */
+  signal?: AbortSignal | undefined;
 };
 
 const MAX_OUTPUT = 4_000;
@@ -102,10 +104,12 @@ const CLOSED =
 
 /** Commits what is staged, under the rule of the person's own hooks. */
 export async function commitWithHooks(options: Commit): Promise<HookedCommit> {
-  const { git, repoRoot, checkout, parents: known, message, identity } = options;
+  const { git, repoRoot, checkout, parents: known, message, identity, signal } = options;
   const env = commitIdentityEnv(identity);
   const commit = (...options: string[]) =>
-    git(checkout.call(["commit", "--quiet", ...options, "-m", message], { hooks: true, env }));
+    git(
+      checkout.call(["commit", "--quiet", ...options, "-m", message], { hooks: true, env, ...(signal && { signal }) }),
+    );
 
   let result = await commit();
   if (result.exitCode === 1 && (await stageFormatted(git, checkout))) result = await commit();

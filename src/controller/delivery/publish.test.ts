@@ -52,6 +52,7 @@ async function published({ fork = "ada/app" } = {}) {
     git: createGitWriter({ env: { ...process.env, HOME: folder } }),
     gh: github.cli,
     operation: async (_, action) => action(context),
+    committing: () => undefined,
     dataDir: join(folder, "data"),
     programs: new PushPrograms(new Settings(database)),
     firstPrompt: () => "Add it, please!\nNow.",

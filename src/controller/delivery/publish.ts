@@ -36,8 +36,10 @@ export type LocalPublishOptions = {
   delivery: Delivery;
   git: GitWriter;
   gh: GithubCli;
-  /** Runs an action on that repository while nothing else of Tarnwick's uses the folder. */
+  /** Runs an action on that repository. */
   operation<Result>(threadId: string, action: (context: RepoContext) => Promise<Result>): Promise<Result>;
+  /** The commit of the thread's that is under way there. */
+  committing(threadId: string): Promise<unknown> | undefined;
   /** The folder with the application's data. */
   dataDir: string;
   programs: PushPrograms;
@@ -131,9 +133,15 @@ export class LocalPublish {
 
   /** Pushes until the remote has the latest commit. */
   async #push(threadId: string, options: Pushing): Promise<Pushed | Refused<PushResult>> {
-    const { delivery, operation } = this.#options;
+    const { committing, delivery, operation } = this.#options;
     for (let count = 1; ; count++) {
       const pushed = await operation(threadId, (context) => this.#pushOnce(threadId, context, options));
+      const commit = committing(threadId);
+      if (commit && pushed.status === "refused" && pushed.reason === "branch-moved" && count < MOST_PUSHES) {
+        // It has moved the branch, and is not on record yet.
+        await commit.catch(() => {});
+        continue;
+      }
       if (pushed.status === "refused") return pushed;
       await this.#sync(threadId);
       const tip = delivery.branch(threadId)?.tipSha;

@@ -43,7 +43,7 @@ export type ScratchCheckoutOptions = {
   unasked?: boolean | undefined;
 };
 
-export type ScratchCall = Pick<GitCall, "env" | "input" | "whole"> & {
+export type ScratchCall = Pick<GitCall, "env" | "input" | "signal" | "whole"> & {
   /** Runs the person's own hooks, if the command has any. */
   hooks?: boolean;
 };

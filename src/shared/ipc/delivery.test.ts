@@ -85,6 +85,7 @@ test("a repository's state carries at most 500 commits", () => {
         tipSha: sha,
         identity: { name: "Ada", email: "ada@example.com", source: "settings" },
         uncommitted: false,
+        isCommitting: false,
         leftOut: [],
         refusal: null,
         commits: Array(commits).fill(commit),

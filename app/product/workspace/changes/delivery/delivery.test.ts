@@ -37,6 +37,7 @@ const repoOf = (more: Partial<RepoDeliveryState> = {}) =>
     tipSha: shaOf(2),
     identity: { name: "Ada", email: "ada@example.com", source: "settings" },
     uncommitted: false,
+    isCommitting: false,
     leftOut: [],
     refusal: null,
     commits: [commit(2), commit(1)],
@@ -142,6 +143,7 @@ test("each place tells how much of the work it has, and what stops the rest", ()
   expect(placesOf({ uncommitted: true, refusal }, undefined, true)[0]).toMatch(/^Commits again once/);
   // What was refused before does not outlive its changes.
   expect(placesOf({ refusal })[0]).toBe("Everything committed");
+  expect(placesOf({ uncommitted: true, isCommitting: true })[0]).toBe("Committing…");
   expect(placesOf({ leftOut: [{ path: "current", reason: "symlink" }] })[0]).toBe(
     "Not everything can be committed | 1 file not committed: current (A link)",
   );

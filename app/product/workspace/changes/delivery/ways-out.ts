@@ -20,8 +20,8 @@ type Standing = { isWorking: boolean; busy: DeliveryBusy | null };
 
 /** All ways out for the work of one repository. */
 export function waysOut(repo: WorkspaceRepo, { busy, isWorking }: Standing): WayOut[] {
-  const { merge, remote } = repo.state;
-  const waits = busy ? "another one is under way" : isWorking ? "a run is at work" : null;
+  const { isCommitting, merge, remote } = repo.state;
+  const waits = busy || isCommitting ? "another one is under way" : isWorking ? "a run is at work" : null;
   const target = "target" in merge && merge.target ? merge.target : "your folder";
   const commits = counted(repo.newCommitCount, "commit");
   const nothing = repo.commitCount === 0 ? "commit first" : null;

@@ -53,7 +53,8 @@ const isDoing = ({ busy, repo }: Standing, verb: DeliveryVerb) =>
 function threadPlace(standing: Standing): WorkPlace {
   const { isWorking, refused, repo } = standing;
   const place = { id: "thread", name: "This thread" } as const;
-  if (isDoing(standing, "commit")) return { ...place, tone: "active", live: true, text: "Committing…" };
+  if (isDoing(standing, "commit") || repo.state.isCommitting)
+    return { ...place, tone: "active", live: true, text: "Committing…" };
   if (repo.hasChanges) return refusedCommit(standing) ?? { ...place, ...uncommitted(isWorking, refused("commit")) };
   const reason = leftOutText(repo.state.leftOut);
   if (reason) return { ...place, tone: "attention", text: "Not everything can be committed", reason };

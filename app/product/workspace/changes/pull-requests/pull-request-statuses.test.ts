@@ -98,6 +98,7 @@ describeWith("Chromium", "an open pull request", () => {
               tipSha: sha,
               identity: { name: "Ada", email: "ada@example.com", source: "settings" },
               uncommitted: false,
+              isCommitting: false,
               leftOut: [],
               refusal: null,
               commits: [],

@@ -214,7 +214,7 @@ test("a project's source is told apart and copied for its images", async () => {
 
   const prebuilt = await controller.prebuildProjectSource(project.id);
   expect(prebuilt.digest).toBe(snapshot.digest);
-  expect((await readdir(join(prebuilt.contextDir, "source"))).sort()).toEqual(["api", "main.ts"]);
+  expect((await readdir(prebuilt.filesPath)).sort()).toEqual(["api", "main.ts"]);
   await rm(folder, { recursive: true });
   await expect(controller.prebuildProjectSource(project.id)).rejects.toThrow("ENOENT");
 });

@@ -99,14 +99,17 @@ export type EngineDependencies = {
         options?: { again?: boolean },
       ): Promise<boolean>;
     };
-    l2?: { prebuild(projectId: string): Promise<boolean> };
+    /** Brings the project's image up to date, where a new thread would have to set up again what a run works with. */
+    follow?(sandboxId: string): Promise<void>;
     /** Copies what the image's setup made into the workspace. */
     hydrate?(target: ContainerTarget, workspaceId: string, hostOutputs: string | undefined): Promise<void>;
-    /** Has the image's setups count as done, or none. */
-    keepSetup?(target: ContainerTarget): Promise<void>;
+    /** Has the image's setups count as done but for some, or none. */
+    keepSetup?(target: ContainerTarget, again: readonly string[]): Promise<void>;
     clearSetup?(target: ContainerTarget): Promise<void>;
     envFingerprint?(sandboxId: string): Promise<string | null>;
     setupDigest?(sandboxId: string): Promise<string | null>;
+    /** Whether installing the copy's packages runs code of the project. */
+    runsCodeOnInstall?(sandboxId: string): Promise<boolean>;
     /** Names the state of the project that the copy began with. */
     source?(sandboxId: string): string | null;
   };

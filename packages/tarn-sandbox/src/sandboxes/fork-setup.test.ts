@@ -1,4 +1,6 @@
 import { expect, test, vi } from "vitest";
+import { parseAppsYaml } from "../definition/parse-apps-yaml.ts";
+import { environmentPlan } from "../definition/plan/environment-plan.ts";
 import type { EngineDependencies, ForkChoice } from "./dependencies.ts";
 import { engineContext } from "./engine-context.ts";
 import { ForkSetup } from "./fork-setup.ts";
@@ -7,6 +9,12 @@ import type { ShellEnv } from "./shell-env.ts";
 type Tiers = NonNullable<EngineDependencies["tiers"]>;
 
 const CHOICE: ForkChoice = { tier: "L2", image: "l2", setupDigest: "files", envFingerprint: "env" };
+const PLAN = environmentPlan([
+  {
+    dir: null,
+    config: parseAppsYaml("setup: npm ci\napps: {web: {setup: [npm ci, npm run generate]}, api: {setup: npm ci}}"),
+  },
+]);
 const failing = () => Promise.reject(new Error("gone"));
 
 /** Starts a workspace's container from an image in which the setup has run. */
@@ -29,7 +37,7 @@ async function fork({ generation = 1, choice = {}, tiers = {} }: Case) {
   } as unknown as EngineDependencies;
   const shellEnv = { writeProfile: async () => {} } as unknown as ShellEnv;
   const forks = new ForkSetup({ context: engineContext(deps), shellEnv });
-  await forks.tierOption("copy", [])?.tier({ endpoint: "unix:///docker", daemonId: "daemon", arch: "x86_64" });
+  await forks.tierOption("copy", [], PLAN)?.tier({ endpoint: "unix:///docker", daemonId: "daemon", arch: "x86_64" });
   await forks.forked("copy", { container: "c", endpoint: "unix:///docker", generation, action: "created", tier: "L2" });
   return { clearSetup, keepSetup, log };
 }
@@ -53,9 +61,17 @@ test.each<[reason: string, Case]>([
   expect(keepSetup).not.toHaveBeenCalled();
 });
 
-test("setup counts as done when all that it rests on is the same, even if other source changed", async () => {
-  const { clearSetup, keepSetup, log } = await fork({ choice: { stale: "source" } });
-  expect(keepSetup).toHaveBeenCalledOnce();
+test.each<[string, Case, again: string[]]>([
+  ["all, when nothing changed", {}, []],
+  ["those that only install packages, when other source changed", { choice: { stale: "source" } }, ["web"]],
+  [
+    "none, when the packages run code of the project",
+    { choice: { stale: "source" }, tiers: { runsCodeOnInstall: async () => true } },
+    [".repo", "web", "api"],
+  ],
+])("setups count as done: %s", async (_, given, again) => {
+  const { clearSetup, keepSetup, log } = await fork(given);
+  expect(keepSetup).toHaveBeenCalledExactlyOnceWith(expect.anything(), again);
   expect(clearSetup).not.toHaveBeenCalled();
   expect(log).toEqual([expect.stringContaining("setup skipped")]);
 });

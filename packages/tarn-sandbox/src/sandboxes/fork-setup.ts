@@ -3,6 +3,7 @@ import type { EnsuredContainer, EnsureOptions } from "../adapters/docker/workspa
 import type { EnvironmentPlan } from "../definition/plan/environment-plan.ts";
 import { l2Config } from "../definition/plan/l2-config.ts";
 import { kindOf, reasonOf } from "../failure-text.ts";
+import { buildingSetups } from "../images/tiers/install-setups.ts";
 import type { ForkChoice } from "./dependencies.ts";
 import type { EngineContext } from "./engine-context.ts";
 import type { ShellEnv } from "./shell-env.ts";
@@ -13,8 +14,8 @@ type NewContainer = Pick<EnsuredContainer, "container" | "endpoint" | "generatio
 export class ForkSetup {
   readonly #context: EngineContext;
   readonly #shellEnv: ShellEnv;
-  /** What each workspace's last container was to start from. */
-  readonly #choices = new Map<string, ForkChoice>();
+  /** What each workspace's last container was to start from, and for which plan. */
+  readonly #choices = new Map<string, ForkChoice & { plan: EnvironmentPlan | undefined }>();
   /** The projects and tools whose images are being built, or were. */
   readonly #kicked = new Set<string>();
 
@@ -40,7 +41,7 @@ export class ForkSetup {
       tier: async (location) => {
         const l2 = source !== null && config ? { source, config } : undefined;
         const choice = await tiers.images.forkTier(location, projectId, tools, l2);
-        this.#choices.set(workspaceId, choice);
+        this.#choices.set(workspaceId, { ...choice, plan });
         return choice;
       },
     };
@@ -79,8 +80,12 @@ export class ForkSetup {
     const reason = await this.#setupOwedReason(workspaceId, container, isCopied);
     if (reason === null) {
       try {
-        await keepSetup!(target);
-        log("Sandbox setup skipped on the L2 fork: the copy's setup files and the project's env files match the bake.");
+        const again = await this.#buildingSetups(workspaceId);
+        await keepSetup!(target, again);
+        const but = again.length > 0 ? ` Other source changed, so these run again: ${again.join(", ")}.` : "";
+        log(
+          `Sandbox setup skipped on the L2 fork: the copy's setup files and the project's env files match the bake.${but}`,
+        );
       } catch (error) {
         log(
           `Sandbox setup runs on the L2 fork: the bake's setup could not be kept in ${target.container} (${reasonOf(error)}).`,
@@ -94,6 +99,16 @@ export class ForkSetup {
     } catch (error) {
       log(`Could not clear setup markers in ${target.container} (${reasonOf(error)}).`);
     }
+  }
+
+  /** The setups that may have made something of files that are others now. */
+  async #buildingSetups(workspaceId: string): Promise<string[]> {
+    const { sandboxes, tiers } = this.#context.deps;
+    const choice = this.#choices.get(workspaceId);
+    if (choice?.stale !== "source" || !choice.plan) return [];
+    const sandboxId = sandboxes.sandboxOfWorkspace(workspaceId);
+    const isCodeRun = sandboxId === null || ((await tiers?.runsCodeOnInstall?.(sandboxId)) ?? false);
+    return buildingSetups(choice.plan, { isCodeRun });
   }
 
   async #setupOwedReason(workspaceId: string, { generation }: NewContainer, isCopied: boolean): Promise<string | null> {
@@ -117,7 +132,7 @@ export class ForkSetup {
     return setupFiles === choice.setupDigest ? null : "the copy's setup files changed since the bake";
   }
 
-  /** Has the project's images built in the background, once for these tools. */
+  /** Has the project's images built in the background, the one with the tools once for these. */
   async kickTier(sandboxId: string, tools: readonly string[]): Promise<void> {
     const { containers, sandboxes, tiers } = this.#context.deps;
     if (!tiers) return;
@@ -125,10 +140,9 @@ export class ForkSetup {
       const location = await containers.workspace.location();
       const projectId = sandboxes.projectOf(sandboxId);
       const key = `${projectId}:${JSON.stringify([...tools].sort())}`;
-      if (this.#kicked.has(key)) return;
+      if (!this.#kicked.has(key)) void tiers.images.prepare(location, projectId, tools);
       this.#kicked.add(key);
-      void tiers.images.prepare(location, projectId, tools);
-      void tiers.l2?.prebuild(projectId);
+      await tiers.follow?.(sandboxId);
     } catch (error) {
       this.#context.log(`Could not start the sandbox L1 build (${kindOf(error)}).`);
     }

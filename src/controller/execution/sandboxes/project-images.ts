@@ -13,6 +13,7 @@ import { L2Builder } from "#sandbox/images/bake/l2-builder.ts";
 import { L2OutputsCacheStore } from "#sandbox/images/bake/outputs-cache.ts";
 import { removeOldBaseImages } from "#sandbox/images/base/base-image.ts";
 import { removeOldServiceImages } from "#sandbox/images/service-images.ts";
+import { buildingSetups, runsCodeOnInstall } from "#sandbox/images/tiers/install-setups.ts";
 import { SandboxTiers } from "#sandbox/images/tiers/sandbox-tiers.ts";
 import { setupFilesDigest } from "#sandbox/images/tiers/setup-files.ts";
 import type { EngineDependencies, Services } from "#sandbox/sandboxes/dependencies.ts";
@@ -65,6 +66,8 @@ export class ProjectImages {
   readonly #watcher: AppsYamlWatcher;
   /** Of the checkpoint of each copy, which is as large as its repository. */
   readonly #sources = new WeakMap<Checkpoint, string>();
+  /** The states for which an image was made, or could not be. */
+  readonly #followed = new Set<string>();
   #presets: EngineDependencies["presets"];
   #builder: L2Builder | null = null;
   #refresh: TierRefresh | null = null;
@@ -122,10 +125,10 @@ export class ProjectImages {
         return containers.location();
       },
       readConfig: async (projectId) => (await controller.projectEnvironmentConfig(projectId)).read,
-      prepareSource: async (projectId) => {
+      source: async (projectId) => {
         await this.#afterRunSetup();
-        const { checkpoint, contextDir, digest } = await controller.prebuildProjectSource(projectId);
-        return { contextDir, digest, source: projectSourceKey(projectSourceHead(checkpoint), digest) };
+        const { checkpoint, digest } = await controller.prebuildProjectSource(projectId);
+        return projectSourceKey(projectSourceHead(checkpoint), digest);
       },
       copyProject: async (projectId, folder) => {
         const { digest, files, hashes, head } = await controller.snapshotProjectSource(projectId, folder);
@@ -152,7 +155,7 @@ export class ProjectImages {
     const copyOf = (threadId: string) => controller.workspaces.forThread(threadId);
     return {
       images: this.tiers,
-      l2: { prebuild: (projectId) => this.prebuild(projectId) },
+      follow: (threadId) => this.#follow(threadId),
       hydrate: async (target, workspaceId, hostOutputs) => {
         const { hostPath } = controller.workspaces.get(workspaceId);
         if (hostOutputs && (await this.#outputs.hydrate(hostOutputs, hostPath))) return;
@@ -168,11 +171,46 @@ export class ProjectImages {
         const copy = copyOf(threadId);
         return copy?.checkpoint ? setupFilesDigest(copy.hostPath, Object.keys(copy.checkpoint.files)) : null;
       },
+      runsCodeOnInstall: async (threadId) => {
+        const copy = copyOf(threadId);
+        return !copy?.checkpoint || runsCodeOnInstall(copy.hostPath, Object.keys(copy.checkpoint.files));
+      },
       source: (threadId) => {
         const checkpoint = copyOf(threadId)?.checkpoint;
         return checkpoint ? this.#sourceOf(checkpoint) : null;
       },
     };
+  }
+
+  /**
+   * Brings the project's image up to date with a run, once for each state in which new threads would have more to set up.
+   * Where setups only install packages, that is one with other lock files, tools or settings, and else every commit.
+   */
+  async #follow(threadId: string): Promise<void> {
+    const { containers, controller } = this.#options;
+    const copy = controller.workspaces.forThread(threadId);
+    if (!copy?.checkpoint || this.#isClosed) return;
+    const { projectId } = copy;
+    const plan = await this.#plan(projectId);
+    const config = plan && l2Config(plan);
+    const paths = Object.keys(copy.checkpoint.files);
+    const location = await containers.location();
+    const made = { tools: plan?.tools ?? [], config };
+    let files: unknown = null;
+    if (config) {
+      const isCodeRun = await runsCodeOnInstall(copy.hostPath, paths);
+      if (buildingSetups(plan, { isCodeRun }).length > 0) files = (await controller.projectSource(projectId)).head;
+      else {
+        const setupDigest = await setupFilesDigest(copy.hostPath, paths);
+        const envFingerprint = (await syncedEnvFingerprint(dirname(copy.hostPath))) ?? "";
+        files = { setupDigest, envFingerprint };
+        if (await this.tiers.hasSetUp(location, projectId, { ...made, config, setupDigest, envFingerprint })) return;
+      }
+    }
+    const state = JSON.stringify([projectId, await this.tiers.images.baseId(location), made, files]);
+    if (this.#followed.has(state)) return;
+    this.#followed.add(state);
+    void this.prebuild(projectId);
   }
 
   #sourceOf(checkpoint: Checkpoint): string {
@@ -260,7 +298,7 @@ export class ProjectImages {
       settings: controller.settings,
       dockerRuns: () => containers.dockerRuns(),
       build: async (projectId) => {
-        this.tiers.retryFailed();
+        this.tiers.retryFailed(projectId);
         await fetch(projectId);
         return this.prebuild(projectId);
       },
@@ -274,7 +312,7 @@ export class ProjectImages {
   async projectGranted(projectId: string): Promise<void> {
     if (!this.#builder) return;
     // An image may have failed because the project was removed meanwhile.
-    this.tiers.retryFailed();
+    this.tiers.retryFailed(projectId);
     await Promise.all([this.prebuild(projectId), this.followProjects()]);
   }
 

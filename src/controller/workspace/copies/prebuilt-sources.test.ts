@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, readdir, readFile, readlink, symlink, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { createRepository, runGit } from "#test/repository.ts";
@@ -45,8 +45,6 @@ test("a source is prepared once for each state of the project", async () => {
   const [first, shared] = await Promise.all([1, 2].map(() => sources.prepare(projectId, takeSnapshot)));
   expect(shared).toBe(first);
   expect(takeSnapshot).toHaveBeenCalledOnce();
-  expect((await readdir(join(first!.contextDir, "source"))).sort()).toEqual(["a", "link"]);
-  expect(await readlink(join(first!.contextDir, "source/link"))).toBe("a");
   expect((await readdir(first!.filesPath)).sort()).toEqual(["a", "app", "link"]);
   expect(await sources.use(projectId, async (current) => current)).toBe(first);
 
@@ -61,7 +59,7 @@ test("a source is prepared once for each state of the project", async () => {
   runGit(source, "commit", "--quiet", "--all", "--message=Two");
   const second = await sources.prepare(projectId, takeSnapshot);
   expect(second.digest).not.toBe(first!.digest);
-  expect(await readFile(join(second.contextDir, "source/a"), "utf8")).toBe("2");
+  expect(await readFile(join(second.filesPath, "a"), "utf8")).toBe("2");
 });
 
 test("a source stays while it is in use, and for one more preparation", async () => {

@@ -1,24 +1,19 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, readdir, readFile, readlink, rm, symlink } from "node:fs/promises";
+import { readdir, readFile, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { z } from "zod";
 import { uuidSchema } from "#shared/ids.ts";
-import { excludedFromImage } from "#shared/sandbox/excluded-from-image.ts";
 import { ensureOwnedDirectory } from "../../base/paths.ts";
 import { replaceFile } from "../../base/replace-file.ts";
-import { objectRoot } from "../files/object-root.ts";
 import type { Checkpoint } from "../records.ts";
-import { checkpointSchema, SYMLINK_MODE } from "../records.ts";
+import { checkpointSchema } from "../records.ts";
 import { checkpointDigest } from "./checkpoint.ts";
 import { projectSourceHead } from "./copy-source.ts";
-import { CopyThreads } from "./copy-threads.ts";
 
 /** A copy of a project's folder that was made before any thread needed it. */
 export type PrebuiltSource = {
   filesPath: string;
-  /** Holds `source/`, the files that an image may carry. */
-  contextDir: string;
   checkpoint: Checkpoint;
   /** Tells one set of files from another. */
   digest: string;
@@ -99,7 +94,6 @@ export class PrebuiltSources {
       const digest = checkpointDigest(checkpoint);
       if (base && digest === base.digest && isSameSource(checkpoint, base.checkpoint)) return base;
       const prepared = { ...source, checkpoint, digest };
-      await fillContext(prepared);
       await replaceFile(this.#currentPath(projectId), JSON.stringify({ generation, checkpoint, digest }));
       isNeeded = true;
       this.#current.set(projectId, Promise.resolve(prepared));
@@ -111,7 +105,7 @@ export class PrebuiltSources {
 
   /**
    * Removes what an unfinished preparation left, and the generations before the current one: no sooner than at the next
-   * preparation, since an image may still be built from the last of them.
+   * preparation, since a copy may still be made from the last of them.
    */
   async #removeOld(projectId: string): Promise<void> {
     const kept = [await this.#current.get(projectId), ...this.#uses].map(
@@ -139,43 +133,11 @@ export class PrebuiltSources {
     return join(this.#root, projectId, "current.json");
   }
 
-  #at(projectId: string, generation: string): Pick<PrebuiltSource, "filesPath" | "contextDir"> {
-    const folder = join(this.#root, projectId, generation);
-    return { filesPath: join(folder, "files"), contextDir: join(folder, "context") };
+  #at(projectId: string, generation: string): Pick<PrebuiltSource, "filesPath"> {
+    return { filesPath: join(this.#root, projectId, generation, "files") };
   }
 }
 
 function isSameSource(one: Checkpoint, other: Checkpoint): boolean {
   return projectSourceHead(one) === projectSourceHead(other) && isDeepStrictEqual(one.gitBlobs, other.gitBlobs);
-}
-
-/** Puts the files that an image may carry into the build context. */
-async function fillContext({ filesPath, contextDir, checkpoint }: PrebuiltSource): Promise<void> {
-  const target = join(contextDir, "source");
-  await mkdir(target, { recursive: true });
-  for (const path of checkpoint.directories ?? [])
-    if (!isLeftOut(path)) await mkdir(join(target, path), { recursive: true });
-
-  const files = Object.entries(checkpoint.files).filter(([path]) => !isLeftOut(path));
-  const isLink = ([, version]: (typeof files)[number]) => version?.mode === SYMLINK_MODE;
-  await using threads = new CopyThreads({
-    filesPath: target,
-    objectsPath: null,
-    knownObjectsPath: objectRoot(filesPath),
-  });
-  const tasks = files
-    .filter((file) => file[1] && !isLink(file))
-    .map(([path, known]) => ({ path, source: null, known, blob: null }));
-  const results = await threads.copy(tasks, undefined);
-  const lost = tasks.find((_, index) => results[index]!.kind !== "file");
-  if (lost) throw new Error(`The prebuilt source lost ${lost.path}.`);
-  for (const [path] of files.filter(isLink)) {
-    await mkdir(dirname(join(target, path)), { recursive: true });
-    await symlink(await readlink(join(filesPath, path)), join(target, path));
-  }
-}
-
-/** The rule names the scaffolding's folder alone, and leaves out with it what lies inside. */
-function isLeftOut(path: string): boolean {
-  return excludedFromImage(path) || excludedFromImage(path.split("/")[0]!);
 }

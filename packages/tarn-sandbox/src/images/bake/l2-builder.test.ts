@@ -92,11 +92,7 @@ async function withProject(files: Files, env: Files = {}, setupOrder?: "parallel
       scratchDir,
       location: async () => location,
       readConfig,
-      async prepareSource() {
-        const contextDir = join(folder, "context");
-        await write(join(contextDir, "source"), files);
-        return { contextDir, digest: stateOf(), source: stateOf() };
-      },
+      source: async () => stateOf(),
       async copyProject(_projectId, target) {
         await write(target, { ...files, ...env });
         const hashes = new Map(Object.entries(files).map(([path, text]) => [path, hash("sha256", text)]));

@@ -6,7 +6,7 @@ import { l2Config } from "../../definition/plan/l2-config.ts";
 import type { WorkspaceAppsYamlRead } from "../../definition/workspace-apps-yaml.ts";
 import { reasonOf } from "../../failure-text.ts";
 import type { EngineDependencies } from "../../sandboxes/dependencies.ts";
-import type { PreparedSource, TierLocation } from "../tiers/sandbox-tiers.ts";
+import type { TierLocation } from "../tiers/sandbox-tiers.ts";
 import type { SandboxArch } from "../tiers/tier-keys.ts";
 import { l2ImageTag, localL2Keys, sandboxArch } from "../tiers/tier-keys.ts";
 import type { TierProgress } from "../tiers/tier-progress.ts";
@@ -20,8 +20,8 @@ export type L2BuilderOptions = BakeOptions & {
   location(): Promise<TierLocation>;
   /** What the project's repositories declare, and whether their setups may run beside each other. */
   readConfig(projectId: string): Promise<WorkspaceAppsYamlRead & { setupOrder?: "parallel" }>;
-  /** Prepares the project's files for an image, and names their state. */
-  prepareSource(projectId: string): Promise<PreparedSource & { source: string }>;
+  /** Names the state of the project's files. */
+  source(projectId: string): Promise<string>;
   presets?: EngineDependencies["presets"];
 };
 
@@ -71,7 +71,7 @@ export class L2Builder {
   }
 
   async #prepare(projectId: string): Promise<boolean> {
-    const { log, prepareSource, presets, readConfig, tiers } = this.#options;
+    const { log, presets, readConfig, tiers } = this.#options;
     const location = await this.#options.location();
     const arch = sandboxArch(location.arch);
     if (!arch) return false;
@@ -81,23 +81,22 @@ export class L2Builder {
       ? await declaredPlan(read.repos, async () => (await presets?.secret(projectId)) ?? null)
       : null;
     const tools = plan?.tools ?? [];
-    const prepared = await prepareSource(projectId);
-    const prepareL1 = () => tiers.prepareSource(location, projectId, tools, prepared);
+    const source = await this.#options.source(projectId);
     const config = plan && l2Config(plan);
-    if (!config) return (await prepareL1()) !== null;
+    if (!config) return tiers.prepare(location, projectId, tools);
 
     const baseId = await tiers.images.baseId(location);
     if (!baseId) {
       log(BASE_NOT_BUILT);
       return false;
     }
-    const { key } = localL2Keys({ tools, arch, source: prepared.source, config, baseId });
+    const { key } = localL2Keys({ tools, arch, source, config, baseId });
     const tag = l2ImageTag(tiers.installationId, projectId, key);
     const parallel = read.ok && read.setupOrder === "parallel";
     return tiers.enqueue(tag, async () => {
       if (this.#hasRemains) await this.#cleanUp();
       this.#hasRemains = false;
-      const l1Tag = await prepareL1();
+      const l1Tag = await tiers.toolsImage(location, projectId, tools);
       if (!l1Tag && !(await tiers.images.baseId(location))) throw new TierNotReady(BASE_NOT_BUILT);
       if (!l1Tag) return false;
       if (await tiers.l2Current(location, projectId, key)) {

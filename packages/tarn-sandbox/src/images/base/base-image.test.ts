@@ -176,10 +176,13 @@ describeWith("a Docker engine", "earlier versions of the image", () => {
     const container = docker("create", ...owned, used, "true");
     const [old, project] = [await untagged(), await untagged(...owned)];
     const left = () => [old, used, project].map((id) => docker("image", "inspect", "-f", "found", id) === "found");
-    await removeOldBaseImages(runner, endpoint);
-    expect(left()).toEqual([false, true, true]);
+    // Docker does one such clean-up at a time, and declines others.
+    const leftAfter = async () => {
+      await removeOldBaseImages(runner, endpoint);
+      return left();
+    };
+    await expect.poll(leftAfter).toEqual([false, true, true]);
     docker("rm", container);
-    await removeOldBaseImages(runner, endpoint);
-    expect(left()).toEqual([false, false, true]);
+    await expect.poll(leftAfter).toEqual([false, false, true]);
   });
 });

@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { testDocker } from "#test/docker.ts";
@@ -93,9 +92,10 @@ describeWith("a Docker engine", "the images of a project", () => {
     expect(await prepare("broken")).toBe(false);
     expect(progress.at(-1)?.label).toMatch(/^The toolchain image build failed \(exit \d+\)$/);
     const told = log.mock.calls.length;
+    tiers.retryFailed(randomUUID());
     expect(await prepare("broken")).toBe(false);
     expect(log).toHaveBeenCalledTimes(told);
-    tiers.retryFailed();
+    tiers.retryFailed(projectId);
     expect(await prepare("broken")).toBe(false);
     expect(log.mock.calls.length).toBeGreaterThan(told);
 
@@ -118,17 +118,5 @@ describeWith("a Docker engine", "the images of a project", () => {
     engine.rebuildSandbox(THREAD);
     await expect.poll(() => engine.rebuildStatus(THREAD)).toMatchObject({ state: "completed", error: null });
     expect(await fork("jq")).toMatchObject({ tier: "L1" });
-  });
-
-  test("can hold its code, and the newest with the tools is taken", async () => {
-    const { docker, folder, location, open, prepare, projectId, tiers } = await withTiers();
-    const contextDir = join(folder, "context");
-    await mkdir(join(contextDir, "source/src"), { recursive: true });
-    await writeFile(join(contextDir, "source/src/app.ts"), "1");
-    const tag = await tiers.prepareSource(location, projectId, ["jq"], { digest: "one", contextDir });
-    expect(docker("run", "--rm", tag!, "cat", "/workspace/src/app.ts")).toBe("1");
-    expect(await prepare("jq")).toBe(true);
-    // Also for a controller that starts later.
-    expect(await open().forkTier(location, projectId, ["jq"])).toEqual({ tier: "L1", image: tag });
   });
 });

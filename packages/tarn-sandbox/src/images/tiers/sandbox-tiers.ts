@@ -3,8 +3,11 @@ import {
   LABEL_INSTALLATION,
   LABEL_TIER,
   LABEL_TIER_BASE,
+  LABEL_TIER_ENV_FINGERPRINT,
   LABEL_TIER_KEY,
   LABEL_TIER_PROJECT,
+  LABEL_TIER_SETUP_DIGEST,
+  LABEL_TIER_TOOLCHAIN,
 } from "../../adapters/docker/names.ts";
 import type { ContainerTarget, DockerOptions, DockerResult, DockerRunner } from "../../adapters/docker/runner.ts";
 import type { Labels } from "../../adapters/docker/workspace/daemon.ts";
@@ -19,7 +22,7 @@ import { renderL1Dockerfile } from "./l1-dockerfile.ts";
 import { bakedImages, chooseTier, hasItsData } from "./tier-choice.ts";
 import { TierImages } from "./tier-images.ts";
 import type { SandboxArch } from "./tier-keys.ts";
-import { dockerL1CacheKey, l1ImageTag, l1Labels, localL1Key, sandboxArch } from "./tier-keys.ts";
+import { l1ImageTag, l1Labels, l2ImageTag, localL1Key, localL2Keys, sandboxArch } from "./tier-keys.ts";
 import type { TierProgress } from "./tier-progress.ts";
 import { buildSteps, progressLabel } from "./tier-progress.ts";
 import { TierNotReady, TierQueue } from "./tier-queue.ts";
@@ -36,13 +39,6 @@ const INLINE_CACHE = ["--build-arg", "BUILDKIT_INLINE_CACHE=1"];
 
 /** Where images are built: of the daemon's facts only these count. */
 export type TierLocation = Pick<DockerLocation, "endpoint" | "arch" | "serverVersion">;
-
-/** A project's files as they are copied into an image. */
-export type PreparedSource = {
-  digest: string;
-  /** Holds them in `source/`. */
-  contextDir: string;
-};
 
 type L1Build = { projectId: string; key: string; tag: string; tools: readonly string[] };
 
@@ -97,10 +93,10 @@ export class SandboxTiers {
     return this.#bakes.enqueue(name, build);
   }
 
-  /** Lets builds that failed be tried again. */
-  retryFailed(): void {
-    this.#tools.retryFailed();
-    this.#bakes.retryFailed();
+  /** Lets the project's builds that failed be tried again. */
+  retryFailed(projectId: string): void {
+    for (const queue of [this.#tools, this.#bakes])
+      for (const tagOf of [l1ImageTag, l2ImageTag]) queue.retryFailed(tagOf(this.installationId, projectId, ""));
   }
 
   markUsed(tag: string): Promise<void> {
@@ -133,6 +129,33 @@ export class SandboxTiers {
     );
   }
 
+  /** Whether the project has an L2, on the present base image, in which all that these set up is done. */
+  async hasSetUp(
+    location: TierLocation,
+    projectId: string,
+    wanted: { tools: readonly string[]; config: L2Config; setupDigest: string; envFingerprint: string },
+  ): Promise<boolean> {
+    const arch = sandboxArch(location.arch);
+    if (!arch) return false;
+    const [images, baseId, keptData] = await Promise.all([
+      this.images.list(location, projectId),
+      this.images.baseId(location),
+      this.images.keptData(location, projectId),
+    ]);
+    const { toolchain } = localL2Keys({ ...wanted, arch, source: "", baseId });
+    const labels = {
+      [LABEL_TIER_TOOLCHAIN]: toolchain,
+      [LABEL_TIER_BASE]: baseId,
+      [LABEL_TIER_SETUP_DIGEST]: wanted.setupDigest,
+      [LABEL_TIER_ENV_FINGERPRINT]: wanted.envFingerprint,
+    };
+    return bakedImages(images, { installationId: this.installationId, projectId }).some(
+      ({ image }) =>
+        Object.entries(labels).every(([name, value]) => image.labels[name] === value) &&
+        hasItsData(image.labels, keptData),
+    );
+  }
+
   /**
    * Builds the project's L1 when it is missing or out of date, and gives whether it is there. One that failed is tried
    * again only with `again`. Never fails.
@@ -150,20 +173,11 @@ export class SandboxTiers {
     return this.#tools.enqueue(tag, async () => (await this.#ensureL1(location, projectId, tools)) !== null);
   }
 
-  /** The same for an L1 that also holds the project's files, whose tag it gives; null when it is not there. */
-  async prepareSource(
-    location: TierLocation,
-    projectId: string,
-    wanted: readonly string[],
-    source: PreparedSource,
-  ): Promise<string | null> {
+  /** The same, and gives the image's tag; null when it is not there. */
+  async toolsImage(location: TierLocation, projectId: string, tools: readonly string[]): Promise<string | null> {
     const arch = sandboxArch(location.arch);
-    if (!arch) return null;
-    const { key: toolchain, tools } = localL1Key(wanted, arch);
-    const key = dockerL1CacheKey({ tools, arch, source: source.digest });
-    const tag = l1ImageTag(this.installationId, projectId, key);
-    const build = () => this.#ensureSourceL1(location, { projectId, key, tag, tools, toolchain, source });
-    return (await this.#tools.enqueue(tag, build)) ? tag : null;
+    if (!arch || !(await this.prepare(location, projectId, tools))) return null;
+    return l1ImageTag(this.installationId, projectId, localL1Key(tools, arch).key);
   }
 
   /** Waits for an L1 with these tools, also one on an earlier base image, and gives whether there is one. Never fails. */
@@ -176,7 +190,7 @@ export class SandboxTiers {
     const { promise, resolve } = Promise.withResolvers<boolean>();
     const waiters = this.#l1Waiters.get(tag) ?? new Set();
     this.#l1Waiters.set(tag, waiters.add(resolve));
-    // An image with the project's files that is built now may bring it sooner.
+    // The build of an L2 may bring it sooner.
     void this.prepare(location, projectId, tools).then(resolve);
     const isThere = await promise;
     waiters.delete(resolve);
@@ -209,30 +223,6 @@ export class SandboxTiers {
     if (!isThere) return null;
     await this.#makeRoom(location, projectId, tag);
     return tag;
-  }
-
-  async #ensureSourceL1(
-    location: TierLocation,
-    { projectId, key, tag, tools, toolchain, source }: L1Build & { toolchain: string; source: PreparedSource },
-  ): Promise<boolean> {
-    const l1 = await this.#ensureL1(location, projectId, tools);
-    if (!l1) return false;
-    if (await this.#isCurrent(location, tag, projectId, key)) {
-      await this.markUsed(tag);
-      return true;
-    }
-    const baseId = await this.images.baseId(location);
-    if (!baseId) throw new TierNotReady("The sandbox base image is not built yet.");
-    const { contextDir, digest } = source;
-    const { code } = await this.build(location, {
-      labels: l1Labels({ ...this.#owned(projectId, key), baseId, source: { digest, toolchain } }),
-      tag,
-      args: [...INLINE_CACHE, "-f", "-", contextDir],
-      input: `FROM ${l1}\nCOPY source/ /workspace/\n`,
-    });
-    if (code === 0) await this.#makeRoom(location, projectId, tag);
-    else this.#options.log(`The project code L1 build failed (exit ${code}).`);
-    return code === 0;
   }
 
   #owned(projectId: string, key: string) {

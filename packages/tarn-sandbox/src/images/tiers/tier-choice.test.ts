@@ -24,11 +24,9 @@ function l2(changes: { source?: string; baseId?: string; config?: typeof config 
   return image(l2ImageTag(owner.installationId, owner.projectId, key), labels);
 }
 
-function l1(baseId: string, source?: string) {
-  const toolchain = localL1Key(project.tools, project.arch).key;
-  const key = source ? `${source}0123456789abcdef` : toolchain;
-  const labels = l1Labels({ ...owner, key, baseId, ...(source && { source: { digest: source, toolchain } }) });
-  return image(l1ImageTag(owner.installationId, owner.projectId, key), labels);
+function l1(baseId: string) {
+  const { key } = localL1Key(project.tools, project.arch);
+  return image(l1ImageTag(owner.installationId, owner.projectId, key), l1Labels({ ...owner, key, baseId }));
 }
 
 /** Each is older than those made before it. */
@@ -48,7 +46,6 @@ test.each<[what: string, images: TierImage[], chosen: number, stale?: string]>([
   ["one baked from just this", [l2({ source: "old" }), l2(), l1("new")], 1],
   ["one on the present base image before a newer one", [l2({ baseId: "old" }), l2({ source: "old" })], 1, "source"],
   ["one for another apps file before none", [l1("new"), l2({ config: otherConfig })], 1, "config"],
-  ["one with the code before the tools alone", [l1("new"), l1("new", "a")], 1],
   ["the tools on an earlier base image before nothing", [l1("old")], 0],
 ])("a container starts from %s", (_, images, chosen, stale) => {
   const choice = choose(images);

@@ -6,7 +6,6 @@ import {
   LABEL_TIER_KEY,
   LABEL_TIER_LAYOUT,
   LABEL_TIER_SETUP_DIGEST,
-  LABEL_TIER_SOURCE,
   LABEL_TIER_TOOLCHAIN,
 } from "../../adapters/docker/names.ts";
 import type { Labels } from "../../adapters/docker/workspace/daemon.ts";
@@ -99,9 +98,6 @@ export function chooseTier(
 
   const { key } = localL1Key(tools, arch);
   const l1 = ofTier(images, "L1", (l1Key) => l1ImageTag(installationId, projectId, l1Key));
-  const withSource = l1.filter(
-    ({ image: { labels } }) => labels[LABEL_TIER_SOURCE] && labels[LABEL_TIER_TOOLCHAIN] === key,
-  );
-  const found = best(withSource) ?? l1.find(({ image }) => image.labels[LABEL_TIER_KEY] === key);
+  const found = l1.find(({ image }) => image.labels[LABEL_TIER_KEY] === key);
   return found ? { tier: "L1", image: found.tag, onBase: onBase(found) } : null;
 }

@@ -46,16 +46,15 @@ export function sandboxArch(name: string): SandboxArch | null {
   return name === "aarch64" || name === "arm64" ? "aarch64" : "x86_64";
 }
 
-export type L1Inputs = {
+type L1Inputs = {
   /** Normalised. */
   tools: readonly string[];
   arch: SandboxArch;
-  /** Names the project's files that the image holds; empty for the tools alone. */
+  /** Names the project's files, for an L2 that is made of them; empty for the tools alone. */
   source: string;
 };
 
-/** The key of an image with these tools and files. */
-export function dockerL1CacheKey({ tools, arch, source }: L1Inputs): string {
+function dockerL1CacheKey({ tools, arch, source }: L1Inputs): string {
   const commands = tools.filter(isRootCommandSpec);
   return keyOf({
     r: [], // Repositories come with the workspace, not with the image.
@@ -120,24 +119,13 @@ export function l2DepsImageTag(installationId: string, projectId: string, key: s
 /** Whose image it is, and which. */
 type Owned = { installationId: string; projectId: string; key: string };
 
-export function l1Labels({
-  installationId,
-  projectId,
-  key,
-  baseId,
-  source,
-}: Owned & {
-  baseId: string;
-  /** Only for an image that also holds the project's files. */
-  source?: { digest: string; toolchain: string };
-}): Labels {
+export function l1Labels({ installationId, projectId, key, baseId }: Owned & { baseId: string }): Labels {
   return {
     [LABEL_INSTALLATION]: installationId,
     [LABEL_TIER]: "L1",
     [LABEL_TIER_PROJECT]: projectId,
     [LABEL_TIER_KEY]: key,
     [LABEL_TIER_BASE]: baseId,
-    ...(source && { [LABEL_TIER_SOURCE]: source.digest, [LABEL_TIER_TOOLCHAIN]: source.toolchain }),
   };
 }
 

@@ -57,9 +57,8 @@ export class TierQueue {
     }
   }
 
-  /** Lets what failed be tried again: the build of that name, or all. */
-  retryFailed(name?: string): void {
-    if (name === undefined) this.#failed.clear();
-    else this.#failed.delete(name);
+  /** Lets what failed be tried again: all whose names begin like this. */
+  retryFailed(names: string): void {
+    for (const name of this.#failed) if (name.startsWith(names)) this.#failed.delete(name);
   }
 }

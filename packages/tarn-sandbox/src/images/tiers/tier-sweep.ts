@@ -1,4 +1,4 @@
-import { LABEL_TIER, LABEL_TIER_KEY, LABEL_TIER_PROJECT } from "../../adapters/docker/names.ts";
+import { LABEL_TIER, LABEL_TIER_KEY, LABEL_TIER_PROJECT, LABEL_TIER_SOURCE } from "../../adapters/docker/names.ts";
 import type { DockerRunner } from "../../adapters/docker/runner.ts";
 import type { ServiceVolumes } from "../../adapters/docker/workspace/service-volumes.ts";
 import { kindOf } from "../../failure-text.ts";
@@ -95,6 +95,8 @@ function superseded(
     if (!["L1", "L2", L2_DEPS].includes(tier) || !tier.startsWith(scope.tier ?? "")) continue;
     if (image.tags.length === 0 || (projectId && !projectExists(projectId))) gone.push(image);
     else if (isElsewhere(projectId, scope)) continue;
+    // Earlier versions kept the project's files in one, too.
+    else if (tier === "L1" && image.labels[LABEL_TIER_SOURCE]) gone.push(image);
     else if (tier === L2_DEPS) {
       if (!isKept(image)) gone.push(image);
     } else {

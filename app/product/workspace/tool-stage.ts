@@ -1,5 +1,5 @@
 import { shallowReactive } from "vue";
-import type { WorkspaceSurface } from "./tools.ts";
+import { type WorkspaceSurface, workspaceTool } from "./tools.ts";
 
 /**
  * Holds each open tool in an element of its own, which outlives the pane that shows it. The place `park` takes in what
@@ -21,6 +21,7 @@ export class ToolStage {
     if (!element) {
       element = document.createElement("div");
       element.className = "h-full";
+      element.toggleAttribute("data-laid-out", workspaceTool(tool).staysLaidOut);
       this.#park.append(element);
       this.#elements.set(tool, element);
     }

@@ -9,6 +9,8 @@ type ToolEntry = {
   minWidth: number;
   /** The letter that opens it from the palette. */
   letter?: string;
+  /** Agents work in it while the person looks elsewhere, and see what is laid out. */
+  staysLaidOut?: true;
 };
 
 /** The tools of a thread, in the order of their commands. */
@@ -39,6 +41,7 @@ export const WORKSPACE_TOOLS = {
     description: "The app that this thread works on, while it runs.",
     minWidth: 360,
     letter: "p",
+    staysLaidOut: true,
   },
   terminal: {
     label: "Terminal",

@@ -130,6 +130,9 @@ function isAltered(style: CSSStyleDeclaration): boolean {
   return !is2D || b !== 0 || c !== 0 || a <= 0 || d <= 0;
 }
 
+/** What changes no colour by a single step is not seen. */
+const FAINTEST = 1 / 255;
+
 /** The talk reaches below the tools, so what has a place there has to be told from what lies above the frame. */
 function isCovered(area: Edges, frame: HTMLElement): boolean {
   return Array.from(document.body.querySelectorAll("*")).some((element) => {
@@ -141,7 +144,7 @@ function isCovered(area: Edges, frame: HTMLElement): boolean {
     const bottom = Math.min(box.bottom, area.bottom);
     if (right <= left || bottom <= top) return false;
     const { display, visibility, opacity } = getComputedStyle(element);
-    if (display === "none" || visibility !== "visible" || Number(opacity) === 0) return false;
+    if (display === "none" || visibility !== "visible" || Number(opacity) < FAINTEST) return false;
     // Elements that let the pointer through are not in this list: for all that is known, they lie above.
     const fromTop = document.elementsFromPoint((left + right) / 2, (top + bottom) / 2);
     return !fromTop.includes(frame) || fromTop.indexOf(element) < fromTop.indexOf(frame);

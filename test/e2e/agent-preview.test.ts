@@ -12,26 +12,31 @@ import { temporaryFolder } from "#test/temporary-folder.ts";
 const SHOP = `require("node:http").createServer(({ url }, response) => {
   response.setHeader("content-type", "text/html");
   response.end(\`<title>Shop</title><label>Size <input></label><button>Buy</button><p></p><script>
-    document.querySelector("button").onclick = () => setTimeout(() => {
+    document.querySelector("button").onclick = () => setTimeout(() => requestAnimationFrame(() => {
       document.querySelector("p").textContent = "Bought size " + document.querySelector("input").value;
-    }, 300);
+    }), 300);
   </script>\`);
 }).listen(3000);`;
 
 describeWith(["Chromium", "a Docker engine", "Codex and Claude Code"], "an agent", () => {
-  test("uses the page that the person looks at, and opens it when they ask for that", async () => {
-    const use = {
-      steps: [
-        { kind: "type", selector: "role=textbox[name=Size]", value: "58" },
+  test("opens the preview when asked to, and uses it wherever the person is meanwhile", async () => {
+    const [inSettings, isLoadedAnew, hasOtherTool] = Array.from({ length: 3 }, () => Promise.withResolvers<void>());
+    const buy = (size: number): Pick<ModelStep, "tools"> => {
+      const steps = [
+        { kind: "type", selector: "role=textbox[name=Size]", value: String(size) },
         { kind: "click", selector: "text=Buy" },
-        { kind: "assert", text: "bought size 58" },
-      ],
-      screenshot: true,
+        { kind: "assert", text: `bought size ${size}` },
+      ];
+      return { tools: [{ tool: "BrowserPreview", input: { steps, screenshot: true } }] };
     };
     const steps: ModelStep[] = [
       { text: "Hello." },
-      { tools: [{ tool: "BrowserPreview", input: use }] },
+      buy(58),
       { text: "You have a hat." },
+      { ...buy(59), until: inSettings!.promise },
+      { ...buy(60), until: isLoadedAnew!.promise },
+      { ...buy(61), until: hasOtherTool!.promise },
+      { text: "You have more hats." },
     ];
     const server = await modelServer(({ body }) => (body.tools?.length ? steps.shift() : { text: "implementing" }));
     const agents = await realAgents(server.url);
@@ -59,6 +64,33 @@ describeWith(["Chromium", "a Docker engine", "Codex and Claude Code"], "an agent
     const app = page.frameLocator("iframe[data-testid=live-preview-iframe]");
     expect(await app.getByText("Bought size 58").isVisible()).toBe(true);
     expect(await page.evaluate("Array.from(seen).join()")).toContain("The agent types into “Size”");
-    expect(JSON.stringify(server.prompts)).toContain("Found text");
+
+    await prompt.fill("More of them");
+    await prompt.press("Enter");
+    await page
+      .getByTestId("run-stop")
+      .or(page.getByRole("button", { name: "Stop" }))
+      .first()
+      .waitFor();
+    const thread = await page.evaluate("location.hash");
+    await page.clock.install();
+    await page.evaluate(`location.hash = "#/settings"`);
+    await prompt.waitFor({ state: "hidden" });
+    // Pages out of sight give up after a while what they follow.
+    await page.clock.fastForward(60_000);
+    inSettings!.resolve();
+    const found = (size: number) =>
+      expect.poll(() => JSON.stringify(server.prompts.at(-1)!.body)).toContain(`Found text \\\\\\"bought size ${size}`);
+    await found(59);
+    await page.evaluate(`location.hash = ${JSON.stringify(thread)}`);
+    await page.reload();
+    await app.getByText("Buy").waitFor();
+    isLoadedAnew!.resolve();
+    await found(60);
+    await page.getByRole("button", { name: "Changes", exact: true }).click();
+    await app.getByText("Buy").waitFor({ state: "hidden" });
+    hasOtherTool!.resolve();
+    await found(61);
+    await page.getByText("You have more hats.", { exact: true }).waitFor();
   });
 });

@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, ref, watch } from "vue";
+import { computed, onScopeDispose, ref, watch, watchEffect } from "vue";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { ProductConversation } from "#shared/product/conversation.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
@@ -12,8 +12,10 @@ import { useThreadVisible } from "../conversation/live/thread-visible.ts";
 import { useVisibilityGrace } from "../conversation/live/visibility-grace.ts";
 import { useChat } from "../conversation/store/chat.ts";
 import { onControllerBack } from "../shell/base/connection/controller-connection.ts";
+import { useThreadPane } from "../shell/base/pane-context.ts";
 import { useProductServices } from "../shell/services/host/product-services.ts";
 import { useSubmissionRecovery } from "../shell/services/prompt-storage/submission-recovery.ts";
+import { useWindowPreviews } from "../workspace/preview/host/window-previews.ts";
 import { useNewThreadHost } from "./new/new-thread-host.ts";
 import { useThreadRuns } from "./thread-runs.ts";
 import { useTimelineWindow } from "./timeline/timeline-window.ts";
@@ -57,6 +59,14 @@ export function useOpenThread(
   const runs = useThreadRuns(conversation, chat);
   const timeline = useTimelineWindow({ runsAsc: runs.runsAsc, scrollRunToTopInstant });
 
+  const preview = useWindowPreviews().of(threadId);
+  watchEffect(() => {
+    preview.hasAgents.value = runs.streamingRunIds.value.size > 0 || runs.queuedRuns.value.length > 0;
+  });
+  useThreadPane()?.keepWhile(() => preview.isNeeded);
+  /** Agents ask for the preview in the events of their runs. */
+  const isFollowed = computed(() => visible.value || preview.isNeeded);
+
   const runIds = () => runs.runs.value.map(({ id }) => id);
   function retain(): void {
     if (visible.value) chat.retainThread(threadId, runIds(), () => visible.value);
@@ -80,7 +90,7 @@ export function useOpenThread(
 
   /** Follows what works, and loads what has ended and is drawn, the newest first. */
   function readRuns({ again = false } = {}): void {
-    if (!conversation.value || !visible.value) return;
+    if (!conversation.value || !isFollowed.value) return;
     stream.connect();
     const drawn = new Set(timeline.renderedParentRunIds.value);
     const ended = runs.runs.value.filter((run) => drawn.has(run.id) && hasEnded(run.status) && !stream.follows(run.id));
@@ -97,7 +107,7 @@ export function useOpenThread(
   }
   watch([conversation, timeline.renderedParentRunIds], () => readRuns());
   useVisibilityGrace({
-    visible,
+    visible: isFollowed,
     reopen: readRunsAgain,
     release() {
       stream.disconnect();

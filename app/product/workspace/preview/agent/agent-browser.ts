@@ -110,6 +110,7 @@ export class AgentBrowser {
       if (command.requireOpen) {
         throw new Error("The person has closed the Live Preview. Use BrowserCapture, or ask them to open it again.");
       }
+      preview.isPromised.value = true;
       showPreview();
       const isOpen = until(() => preview.isOpen).toBe(true, { timeout: OPEN_MS });
       if (await unlessAborted(isOpen, signal, () => signal.throwIfAborted())) return;

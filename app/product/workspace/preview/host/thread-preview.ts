@@ -24,6 +24,10 @@ export class ThreadPreview {
   readonly main: PreviewTab;
   /** What the person wants changed, until it is sent. */
   readonly changes = shallowRef<readonly QueuedChange[]>([]);
+  /** Agents work in the thread, or are about to. */
+  readonly hasAgents = shallowRef(false);
+  /** The person asked an agent to open it. */
+  readonly isPromised = shallowRef(false);
   readonly #activeId = shallowRef(MAIN_TAB);
   readonly #captureFrame: CaptureFrame | undefined;
   readonly #active = computed(() => this.getTab(this.#activeId.value) ?? this.main);
@@ -53,6 +57,11 @@ export class ThreadPreview {
   /** The person has the preview open. */
   get isOpen(): boolean {
     return this.main.state.isOpen;
+  }
+
+  /** An agent may look at it at any time, whatever the person looks at. */
+  get isNeeded(): boolean {
+    return this.hasAgents.value && (this.isOpen || this.isPromised.value);
   }
 
   getTab(id: string): PreviewTab | undefined {

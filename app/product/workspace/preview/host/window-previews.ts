@@ -7,7 +7,7 @@ import { ThreadPreview } from "./thread-preview.ts";
 /** The live previews of all threads that this window has shown. */
 export class WindowPreviews {
   /** Names this window to the agents whose steps it runs. */
-  readonly clientId = crypto.randomUUID();
+  readonly clientId = takeClientId();
   readonly #threads = new Map<string, ThreadPreview>();
   readonly #captureFrame;
 
@@ -28,6 +28,7 @@ export class WindowPreviews {
   promptContext(threadId: string, { allowOpen }: { allowOpen: boolean }): PreviewPromptContext | null {
     const preview = this.of(threadId);
     if (!preview.isOpen && !allowOpen) return null;
+    if (allowOpen) preview.isPromised.value = true;
     return {
       clientId: this.clientId,
       activeTabId: preview.active.id,
@@ -35,6 +36,19 @@ export class WindowPreviews {
       ...(allowOpen && { openOnCommand: true }),
     };
   }
+}
+
+const CLIENT_KEY = "tarn-local:preview-client";
+
+/**
+ * Runs go on with the name that their prompt gave them, also when the window loads anew. It is stored only for that moment:
+ * a copy of the window, which begins with all that is stored, must not answer in its place.
+ */
+function takeClientId(): string {
+  const clientId = sessionStorage.getItem(CLIENT_KEY) ?? crypto.randomUUID();
+  sessionStorage.removeItem(CLIENT_KEY);
+  window.addEventListener("pagehide", () => sessionStorage.setItem(CLIENT_KEY, clientId));
+  return clientId;
 }
 
 export const windowPreviewsKey: InjectionKey<WindowPreviews> = Symbol("tarn.window-previews");

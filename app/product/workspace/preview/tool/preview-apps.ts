@@ -8,7 +8,7 @@ const LOG_LINES = 60;
 type PreviewAppsOptions = {
   threadId: string;
   service: PreviewService;
-  /** The person has the preview in view. */
+  /** The person has the preview in view, or an agent may look at it. */
   active: () => boolean;
 };
 
@@ -16,7 +16,7 @@ type PreviewAppsOptions = {
 export const isShown = (app: PreviewApp | null): app is PreviewApp & { url: string } =>
   Boolean(app?.url) && (app!.status === "up" || app!.status === "unhealthy");
 
-/** Follows a thread's apps for as long as the person looks, and runs the one that they chose. */
+/** Follows a thread's apps for as long as somebody looks, and runs the one that they chose. */
 export function usePreviewApps({ threadId, service, active }: PreviewAppsOptions) {
   const state = shallowRef<PreviewState | null>(null);
   const selected = ref<string | null>(null);

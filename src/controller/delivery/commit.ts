@@ -20,7 +20,7 @@ import { checkedOutAt } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { guardedWriter } from "./guarded-writer.ts";
 import { hasUnlimited, limitPrograms, UNLIMITED_HOOKS } from "./hook-limit.ts";
-import { COMMIT_HOOKS, commitWithHooks } from "./hooks.ts";
+import { COMMIT_HOOKS, closedFilterNote, commitWithHooks } from "./hooks.ts";
 import type { MadeCommit } from "./made-commit.ts";
 import { COMMIT_MOVE, readMadeCommit, unrecordedCommit } from "./made-commit.ts";
 import { ScratchCheckout } from "./scratch-checkout.ts";
@@ -88,6 +88,16 @@ const PREPARING = "Preparing the commit";
  * Nothing else of theirs changes, and the branch moves only when all has gone well.
  */
 export async function commitThreadChanges(request: CommitRequest): Promise<CommitResult> {
+  try {
+    return await commitChanges(request);
+  } catch (error) {
+    const note = request.unasked && closedFilterNote(error as Error);
+    if (!note) throw error;
+    return refused("unlimited-hooks", note);
+  }
+}
+
+async function commitChanges(request: CommitRequest): Promise<CommitResult> {
   const { repoRoot, copyRoot, checkpoint, branch, merge, identity, scratchRoot, unasked } = request;
   const git = unasked ? guardedWriter(request.git, repoRoot) : request.git;
   const parent = branch.tip ?? checkpoint.head;
@@ -128,6 +138,8 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
     unasked,
   });
   const hasHooks = COMMIT_HOOKS.some((name) => checkout.hasHook(name));
+  // Of an agent's work nothing runs here, so that filters may have their keys.
+  if (!hasHooks) await checkout.show([checkout.keysPath]);
   // Nobody but a hook or a merge looks at more than what changes.
   if (merge || hasHooks) await checkout.fill(git, PREPARING);
   if (merge) {

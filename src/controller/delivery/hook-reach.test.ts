@@ -74,3 +74,18 @@ limited.each([
   expect(await commit(script(home))).toEqual({ status: "refused", reason: "unlimited-hooks", message });
   expect(git("branch", "--list", "thread")).toBe("");
 });
+
+limited.each([
+  ["by itself", true, false, "committed"],
+  ["by itself, with a hook", true, true, "refused"],
+  ["for the person, with a hook", false, true, "committed"],
+])("a filter has its key in a commit that is made %s", async (_, unasked, hasHook, status) => {
+  const { commit, copyRoot, git, root } = await copiedRepository({ ".gitattributes": "*.env filter=crypt\n" });
+  git("config", "filter.crypt.clean", 'cat "$(git rev-parse --git-dir)/git-crypt/key" -');
+  git("config", "filter.crypt.required", "true");
+  await putFile(root, ".git/git-crypt/key", "KEY ");
+  if (hasHook) await putFile(root, ".git/hooks/pre-commit", program(""));
+  await putFile(copyRoot, "shop.env", "hats");
+  expect(await commit({ unasked })).toMatchObject({ status });
+  if (status === "committed") expect(git("show", "thread:shop.env")).toBe("KEY hats");
+});

@@ -99,8 +99,19 @@ const MISSING_PROGRAM = new RegExp(
 /** The same where nothing is reached but this machine's own address. */
 const NOT_REACHED =
   /could not resolve host|no such host|name resolution|ENETUNREACH|ENOTCACHED|ERR_PNPM_NO_OFFLINE|in offline mode/i;
-const CLOSED =
-  "Your hook ran over an agent’s work that nobody has looked at yet, so it got no network, and of your home folder only its tools. It needs more.";
+/** A filter, too, can lack a key, and Git the objects that a partial clone left out. */
+const FILTER_FAILED = /\b(?:clean|smudge|external) filter .*failed|promisor remote/i;
+
+function closedNote(program: "hook" | "filter", next: string): string {
+  return `Your ${program} ran over an agent’s work that nobody has looked at yet, so it got no network, and of your home folder only its tools. It needs more. Look at the changes, then ${next}. It said:`;
+}
+
+const COMMIT_AGAIN = "press “Commit again”";
+
+/** Tells the person that a commit failed before its hooks, for want of what filters get once somebody asks. */
+export function closedFilterNote({ message }: Error): string | null {
+  return FILTER_FAILED.test(message) ? `${closedNote("filter", COMMIT_AGAIN)}\n\n${message}` : null;
+}
 
 /** Commits what is staged, under the rule of the person's own hooks. */
 export async function commitWithHooks(options: Commit): Promise<HookedCommit> {
@@ -114,7 +125,7 @@ export async function commitWithHooks(options: Commit): Promise<HookedCommit> {
   let result = await commit();
   if (result.exitCode === 1 && (await stageFormatted(git, checkout))) result = await commit();
   if (isTooClosed(result, checkout))
-    return { status: "closed", message: `${limitNote(result, checkout, "press “Commit again”")}\n\n${shown(result)}` };
+    return { status: "closed", message: `${closedNote("hook", COMMIT_AGAIN)}\n\n${shown(result)}` };
   const hasStarted = !couldNotStart(result, checkout);
   if (!hasStarted) result = await commit("--no-verify");
   if (result.exitCode === 0) {
@@ -195,7 +206,7 @@ export function isLimitInTheWay(result: GitResult, { path: folder, limit }: Scra
 
 /** Tells the person that a hook failed because of the limit, and what to do `next`; null when it did not. */
 export function limitNote(result: GitResult, checkout: ScratchCheckout, next: string): string | null {
-  if (isTooClosed(result, checkout)) return `${CLOSED} Look at the changes, then ${next}. It said:`;
+  if (isTooClosed(result, checkout)) return closedNote("hook", next);
   return isLimitInTheWay(result, checkout) ? LIMIT_IN_THE_WAY : null;
 }
 

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { appendFile, mkdir, readdir, realpath, rm, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readdir, realpath, rm, symlink, writeFile } from "node:fs/promises";
 import { devNull } from "node:os";
 import { join } from "node:path";
 import { lookAt } from "../base/paths.ts";
@@ -26,6 +26,9 @@ const SETTINGS = {
   // As many as there are processors.
   "checkout.workers": "0",
 };
+
+/** Git-crypt keeps its keys there, in the Git data. */
+const KEYS = "git-crypt";
 
 type FoundRepository = Pick<ScratchCheckout, "commonDir" | "hooksPath" | "settings">;
 
@@ -102,6 +105,7 @@ export class ScratchCheckout implements AsyncDisposable {
       await writeFile(join(gitDir, "commondir"), `${commonDir}\n`);
       await writeFile(join(gitDir, "HEAD"), "ref: refs/heads/.invalid\n");
       await writeFile(checkout.#ignoreRules, settings.ignoreRules);
+      await symlink(checkout.keysPath, join(gitDir, KEYS));
       if (unasked) {
         await limitPrograms({ git, repoRoot, checkout });
         if (!checkout.limit) await checkout.#withoutPrograms(repoRoot);
@@ -137,6 +141,11 @@ export class ScratchCheckout implements AsyncDisposable {
     const options = Object.entries(settings).flatMap(([name, value]) => ["-c", `${name}=${value}`]);
     const { env: limitEnv, within } = this.limit ?? {};
     return { ...call, argv: [...options, ...argv], cwd: this.path, within, env: { ...limitEnv, ...env } };
+  }
+
+  /** Where filters find the keys of the person's repository. */
+  get keysPath(): string {
+    return join(this.commonDir, KEYS);
   }
 
   get #ignoreRules(): string {

@@ -1,8 +1,8 @@
-import { lstat, mkdir, open, readdir, readlink, rm, symlink } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
-import { GENERATED_MARK, SECRET_NAMES_HEADER } from "#sandbox/adapters/docker/runner-files/dotenv-files.ts";
+import { lstat, mkdir, readdir, readlink, rm, symlink } from "node:fs/promises";
+import { join } from "node:path";
 import { isTarnScaffoldPath } from "#shared/workspace/reserved-paths.ts";
-import { isClosed, isMissing, lstatIfPresent, mapConcurrent, READ_ORDINARY } from "../base/paths.ts";
+import { isClosed, isMissing, lstatIfPresent, mapConcurrent } from "../base/paths.ts";
+import { isGeneratedEnvFile } from "../workspace/env-files/generated-env-file.ts";
 import { AT_ONCE, copyRegular, FileChanged, ordinaryDirectory, syncDirectories } from "./files.ts";
 import { isFinderFile } from "./inventory.ts";
 import type { Entry } from "./manifest.ts";
@@ -12,7 +12,6 @@ import { checkLink, checkPath, MAX_BYTES, MAX_ENTRIES, ROOTS, TOO_MUCH, Unfit } 
 const TRIES = 3;
 /** How often folders are read anew because Git has packed meanwhile what was to be copied. */
 const ROUNDS = 20;
-const HEAD_BYTES = 512;
 /**
  * The entries of a repository in the order in which they are copied, each after those before it are done: Git writes first
  * what the others refer to, which is therefore there. Everything else belongs to the second group.
@@ -102,7 +101,7 @@ export class RootsCopy {
       });
     }
     this.#count(found.size);
-    if (!(await isGeneratedEnvironmentFile(source))) this.#found.push(path);
+    if (!isGeneratedEnvFile(source)) this.#found.push(path);
   }
 
   async #copyFile(path: string): Promise<void> {
@@ -180,14 +179,4 @@ function isScaffold(path: string): boolean {
       parts[index + 1] !== "worktrees" &&
       isTarnScaffoldPath(parts.slice(index).join("/")),
   );
-}
-
-/** Whether the sandbox wrote the file, with secrets in it. It does so again when the thread goes on. */
-async function isGeneratedEnvironmentFile(path: string): Promise<boolean> {
-  if (!/^\.env(?:\.|$)/.test(basename(path))) return false;
-  await ordinaryDirectory(dirname(path));
-  await using file = await open(path, READ_ORDINARY);
-  const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0);
-  const head = buffer.toString("utf8", 0, bytesRead);
-  return head.startsWith(GENERATED_MARK) || head.split("\n", 3).some((line) => line.startsWith(SECRET_NAMES_HEADER));
 }

@@ -4,6 +4,7 @@ import { GLOBAL_GITIGNORE_CONTENT, PLAIN_FOLDER_GITIGNORE } from "#shared/worksp
 import { ignoresLetterCase } from "../../base/folded-name.ts";
 import { lstatIfPresent, mapConcurrent, safePath } from "../../base/paths.ts";
 import { syncedEnvFiles } from "../env-files/env-sync.ts";
+import { isGeneratedEnvFile } from "../env-files/generated-env-file.ts";
 import { usualExclusion } from "../exclusions.ts";
 import { git } from "../git/git.ts";
 import { dottedPaths, records } from "../git/git-files.ts";
@@ -43,15 +44,17 @@ export async function workspaceIgnores(
     ignoredInCopy(copyRoot, checkpoint),
     syncedEnvFiles(dirname(wholeCopy)),
   ]);
-  const isSynced = (path: string) => synced.has(join(relative(wholeCopy, copyRoot), path));
+  /** What holds the person's settings and secrets is no work, whatever the project's own rules take in. */
+  const isLocal = (path: string) =>
+    synced.has(join(relative(wholeCopy, copyRoot), path)) || isGeneratedEnvFile(join(copyRoot, path));
   const start = startingPaths(copyRoot, checkpoint);
   return {
     excludes: (path, isDirectory) =>
       start.fileAt(path) === null &&
       !(isDirectory && (start.hasFolder(path) || dirs.includes(path))) &&
-      (isSynced(path) || ignored.has(path)),
+      (ignored.has(path) || isLocal(path)),
     isKnown: (path, isDirectory) => (isDirectory ? start.hasFolder(path) : start.fileAt(path) !== null),
-    isLeftOut: (path) => !isSynced(path) && hasAtOrAbove(ignored.leftOut, path),
+    isLeftOut: (path) => hasAtOrAbove(ignored.leftOut, path) && !isLocal(path),
   };
 }
 

@@ -16,7 +16,8 @@ async function repositoryAtHome() {
   const home = await temporaryFolder();
   const repository = await copiedRepository({ "check.sh": program("") }, home);
   await putFile(repository.root, ".git/hooks/pre-commit", program("./check.sh"));
-  const env = { ...process.env, HOME: home, PATH: `${home}/tools/bin:${process.env["PATH"]}` };
+  const hidden = { GITHUB_PAT: "secret", DATABASE_URL: "postgres://ada:secret@example.com/shop" };
+  const env = { ...process.env, ...hidden, HOME: home, PATH: `${home}/tools/bin:${process.env["PATH"]}` };
   const commit = async (script: string) => {
     await putFile(repository.copyRoot, "check.sh", program(script));
     return repository.commit({ git: createGitWriter({ env }), unasked: true });
@@ -45,7 +46,7 @@ limited("before anybody looked at an agent's work, hooks reach nothing of the pe
     'require("http").createServer((_, answer) => answer.end("local")).listen(0, async function () { console.log(await (await fetch("http://localhost:" + this.address().port)).text()); this.close(); })';
   const tries = [
     `cat ${home}/.ssh/id ${home}/.config/gh/hosts.yml ${home}/other/project ${home}/person/notes ${home}/.env`,
-    `cat ${root}/.git/config ${home}/.gitconfig; git config --list; git -C ${root} config --list`,
+    `cat ${root}/.git/config ${home}/.gitconfig; git config --list; env; git -C ${root} config --list`,
     `node -e 'fetch("${outside}").then(async (answer) => console.log(await answer.text()))'`,
     `echo secret >${home}/.npm/evil`,
     `tool; cat ${home}/.nvm/version; git config ada.likes`,

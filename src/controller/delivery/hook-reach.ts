@@ -20,6 +20,10 @@ const TOOLS = [
   ".config/git/attributes",
 ];
 
+/** Variables that hold more than programs need of the person's environment. */
+const SECRET_NAME = /TOKEN|SECRET|PASSW|PASSPHRASE|CREDENTIAL|_(?:PAT|AUTH)$/i;
+const REMOTE_LOGIN = /:\/\/[^/\s]*@(?!localhost\b|127\.)/;
+
 /** What belongs to the programs of a "bin" folder. */
 const BESIDE_PROGRAMS = ["lib", "lib64", "libexec", "pyvenv.cfg"];
 
@@ -94,9 +98,12 @@ export class HookReach {
   }
 
   get env(): Record<string, string> {
+    const variables = Object.entries(this.#options.git.env);
+    const logins = variables.filter(([name, value]) => SECRET_NAME.test(name) || REMOTE_LOGIN.test(value ?? ""));
     // Bubblewrap lays the temporary folder over the system's.
     const temporary = this.#options.limit === "bwrap" ? "/tmp" : this.temporary;
     return {
+      ...Object.fromEntries(logins.map(([name]) => [name, ""])),
       TMPDIR: temporary,
       GOCACHE: join(temporary, "go-build"),
       // The checkout has what counts of the person's settings.

@@ -8,7 +8,7 @@ import { testDocker } from "#test/docker.ts";
 import { describeWith } from "#test/machine.ts";
 import { BUILD_MS, PATIENCE_MS } from "#test/patience.ts";
 import { addProject } from "#test/projects.ts";
-import { createRepository } from "#test/repository.ts";
+import { createRepository, runGit } from "#test/repository.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import type { Controller } from "../../facade/controller.ts";
@@ -78,6 +78,40 @@ describeWith("a Docker engine", "a project's images", () => {
     await writeFile(join(folder, "package.json"), '{"name": "shop"}');
     await start();
     expect(logged()).toContain("Sandbox setup runs on the L2 fork: the copy's setup files changed");
+  });
+
+  test("are made anew for other lock files, and not for each commit, where setup only installs", {
+    timeout: BUILD_MS,
+  }, async () => {
+    const controller = await temporaryController();
+    const { database, threads, workspaces } = controller;
+    const folder = await createRepository(join(await temporaryFolder(), "shop"), {
+      "apps.yml": "setup: [npm ci]",
+      "package.json": "{}",
+      "package-lock.json": '{"lockfileVersion": 3, "packages": {}}',
+      "page.html": "1",
+    });
+    const { id: projectId } = await addProject(database, folder);
+    const runtime = openRuntime(controller, () => {});
+    const { projectImages, sandboxes } = runtime;
+    expect(await projectImages.prebuild(projectId)).toBe(true);
+    const prebuild = vi.spyOn(projectImages, "prebuild");
+    const begin = async (path: string, text: string) => {
+      await writeFile(join(folder, path), text);
+      runGit(folder, "commit", "-qam", "Next");
+      const sandboxId = randomUUID();
+      threads.start({ threadId: sandboxId, projectId, intent: { prompt: "Go" }, place: "sandbox" });
+      await controller.prepareWorkspace(sandboxId);
+      const workspace = workspaces.forThread(sandboxId)!;
+      const { container, endpoint } = await runtime.ensureForRun(workspace);
+      for (const _ of ["first prompt", "second"])
+        await sandboxes.toolsForRun({ sandboxId, workspace, container, endpoint });
+      await projectImages.forEngine()!.follow!(sandboxId);
+    };
+    await begin("page.html", "2");
+    expect(prebuild).not.toHaveBeenCalled();
+    await begin("package-lock.json", '{"lockfileVersion": 3, "packages": {"": {}}}');
+    expect(prebuild).toHaveBeenCalledOnce();
   });
 
   test("go when the person removes it, and those of others stay", async () => {

@@ -30,7 +30,7 @@ export const environmentTools = {
   },
   environment_config_save: {
     description:
-      "Saves a complete `tarn.apps.yml` for this thread alone. The answer says how to apply it. No file is written into the workspace.",
+      "Saves a complete `tarn.apps.yml` for this thread alone. The answer says how to apply it. No file is written into the workspace. The window asks the person for each new 1Password item.",
     input: environmentConfigSaveBody,
     route: "POST /api/thread-mcp/environment-config-save",
     changes: "outside",

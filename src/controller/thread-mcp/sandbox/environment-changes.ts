@@ -9,6 +9,8 @@ import { parseAppsYamlForSave } from "#sandbox/definition/parse-apps-yaml.ts";
 import { previewRootSaveRefusal } from "#sandbox/definition/plan/preview-routes.ts";
 import type { AppsYamlRead } from "#sandbox/definition/workspace-apps-yaml.ts";
 import { MAX_APPS_YAML_BYTES } from "#sandbox/definition/workspace-apps-yaml.ts";
+import { secretSourcesOf } from "#sandbox/secrets/bound-secrets.ts";
+import { namesNoItem } from "#sandbox/secrets/one-password-items.ts";
 import { KeyedQueue } from "#shared/keyed-queue.ts";
 import type { ProjectEnvironmentConfigs, RepositoryEnvironmentConfig } from "../../storage/environment-configs.ts";
 import type { NoConsent, Wish } from "../consent.ts";
@@ -43,8 +45,12 @@ export class EnvironmentChanges {
     this.#options = options;
   }
 
-  /** Keeps a repository's apps file for the thread alone. */
-  async save(threadId: string, { repo, yaml }: z.infer<typeof environmentConfigSaveBody>): Promise<object> {
+  /** Keeps a repository's apps file for the thread alone. The person has to agree to each outside secret that is new. */
+  async save(
+    threadId: string,
+    { repo, yaml }: z.infer<typeof environmentConfigSaveBody>,
+    missingConsent: (wish: Wish) => NoConsent | null,
+  ): Promise<object> {
     const { environments, store, changed, log } = this.#options;
     const environment = await environments.open(threadId);
     const { project, workspace } = environment;
@@ -52,12 +58,17 @@ export class EnvironmentChanges {
     const config = parsed(yaml);
     if (Buffer.byteLength(yaml) > MAX_APPS_YAML_BYTES) throw invalid("the document is larger than 256 KiB");
 
-    await this.#inTurn(environment, (configs) => {
+    const missing = await this.#inTurn(environment, (configs) => {
       const others = othersOf(configs, dir, "effective");
       assertUniqueApps(config, others);
       assertPreviewRoot(config, others);
-      store.save(project.id, workspace.id, dir, yaml);
+      const known = configs.flatMap(({ baseline, effective }) => [baseline, effective]).flatMap(vaultItemsOf);
+      const items = vaultItemsOf({ ok: true, config }).filter((item) => !known.includes(item));
+      const refused = items.length > 0 ? missingConsent(vaultWish(items)) : null;
+      if (!refused) store.save(project.id, workspace.id, dir, yaml);
+      return refused;
     });
+    if (missing) return { ok: false, repo: label, ...missing };
     changed(threadId);
     const portsPending = await this.#options.portsPending(threadId).catch((error) => {
       log("Could not tell whether a thread's container publishes the ports of its apps.", error);
@@ -196,6 +207,23 @@ function promotionOf(repository: string, before: string, after: string): Wish {
     yes: "Make it the default",
     no: "Keep it in this thread",
     changes: shownDiff(before, after),
+  };
+}
+
+/** What an apps file gets from the project's 1Password vault. */
+function vaultItemsOf(read: { ok: true; config: AppsConfig } | { ok: false }): string[] {
+  if (!read.ok) return [];
+  const items = secretSourcesOf(read).map(({ binding }) => binding.item);
+  return [...new Set(items)].filter((item) => !namesNoItem(item));
+}
+
+function vaultWish(items: readonly string[]): Wish {
+  const named = items.map((item) => `“${item.replaceAll(/\s+/g, " ")}”`).join(", ");
+  return {
+    prompt: `The agent asks for what your 1Password vault holds under ${named}. Should it get that in this thread?`,
+    yes: "Give it to this thread",
+    no: "Keep it from the agent",
+    changes: "The thread’s apps get the values as variables, and the agent can read them there.",
   };
 }
 

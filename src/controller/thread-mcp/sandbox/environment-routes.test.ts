@@ -146,6 +146,24 @@ test("the person's yes holds for what they saw, and a no is no", async () => {
   expect(await (await another()).read("web")).toMatchObject({ repos: [{ apps: [] }] });
 });
 
+test("an agent gets an item of the person's vault that the project names, or once they agree", async () => {
+  const from = (...items: string[]) =>
+    `secrets_from: [${items.map((item) => `{source: 1password, item: ${item}, as: fields}`)}]\n`;
+  const { another, answer, read, save } = await shop({ "web/apps.yml": `${from("Shop")}${web("shop")}` });
+  const none = "replace-with-1password-item-id";
+  expect(await save("api", `${from("Shop", none)}${web("api")}`)).toMatchObject({ ok: true, apps: ["api"] });
+  const wanted = `${web("api", `, ${from("Bank").trim()}`)} # mine`;
+  const asked = await save("api", wanted);
+  expect(asked).toMatchObject({ ok: false, question: { prompt: expect.stringContaining("“Bank”") } });
+  expect(await read("api")).toMatchObject({ repos: [{ appsYaml: expect.stringContaining("Shop") }] });
+  answer(asked, 0);
+  expect(await save("api", wanted)).toMatchObject({ ok: true });
+  expect(await read("api")).toMatchObject({ repos: [{ appsYaml: wanted }] });
+  // The yes was for one item, and for this thread.
+  expect(await save("api", `${from("Bank", "Mail")}${web("api")}`)).toMatchObject({ ok: false });
+  expect(await (await another()).save("api", wanted)).toMatchObject({ ok: false });
+});
+
 test("long apps files come one by one", async () => {
   const { read, save } = await shop();
   for (const repo of ["api", "web"]) await save(repo, `${web(repo)} # ${"x".repeat(21_000)}`);

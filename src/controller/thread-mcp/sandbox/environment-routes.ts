@@ -39,7 +39,11 @@ export function environmentRoutes({
     ),
     toolRoute("POST /api/thread-mcp/environment-config-save", (caller, body) => {
       assertMayChange(caller);
-      return withRefusals(() => changes.save(caller.threadId, parseBody(environmentConfigSaveBody, body)));
+      return withRefusals(() =>
+        changes.save(caller.threadId, parseBody(environmentConfigSaveBody, body), (wish) =>
+          consent.missing(caller.run, wish),
+        ),
+      );
     }),
     toolRoute("POST /api/thread-mcp/environment-config-promote", (caller, body) => {
       assertMayChange(caller);

@@ -85,6 +85,8 @@ export type PreparationInput = {
   hasRepository?: boolean | undefined;
   /** The thread's copy has the repository from which workers cut their work trees. */
   gitIntegration?: boolean | undefined;
+  /** What came into the thread's copy from the project since its last run. */
+  projectNews?: string | undefined;
   /** Which repositories the workspace holds. */
   workspaceContext?: string | undefined;
   hostTools?: HostToolAvailability | undefined;

@@ -9,6 +9,8 @@ import {
   mergeMcpConfigs,
   type ThreadMcpRun,
 } from "#lib/mcp/thread-mcp-config.ts";
+import { promptText } from "#lib/prompt-text.ts";
+import { quoted } from "#lib/quoted.ts";
 import { localLeadReasoning } from "#lib/reasoning/local-lead-reasoning.ts";
 import { marlowModelId } from "#shared/engines/marlow-model.ts";
 import { given } from "#shared/events/given.ts";
@@ -96,7 +98,7 @@ export function buildRunPayload(input: PreparationInput): PreparedPayload {
     modeSource,
     systemPrompt,
     manualGit: input.manualGit || undefined,
-    contextMessages: [...history, ...recaps, ...state],
+    contextMessages: [...history, ...recaps, ...newsOf(input), ...state],
     threadHistoryLoaded: true,
     ...workspace,
     promptCacheKey: `thread:${input.threadId}`,
@@ -124,6 +126,12 @@ export function buildRunPayload(input: PreparationInput): PreparedPayload {
     credential: modelRow ? credentialOf(input, engineId) : undefined,
   });
   return { payload: payload as EnginePayload, family, model, mode };
+}
+
+function newsOf({ projectNews }: PreparationInput) {
+  if (!projectNews) return [];
+  const text = promptText("agent-runs/payload/texts/project-news.md", { news: quoted(projectNews) });
+  return [{ role: "user" as const, text, source: "project-news" }];
 }
 
 export function rowOf(

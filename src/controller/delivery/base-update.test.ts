@@ -123,11 +123,11 @@ test.each(["1\n", "3\n"])(
 
 test("what the person's Git makes of a large file is what the copy gets, and no work of the thread's", async () => {
   const home = await temporaryFolder();
-  const settings = '[filter "lfs"]\n\tsmudge = sed s/pointer/picture/\n\tclean = sed s/picture/pointer/\n';
+  const settings = '[filter "art"]\n\tsmudge = sed s/pointer/picture/\n\tclean = sed s/picture/pointer/\n';
   await putFile(home, ".gitconfig", settings);
   vi.stubEnv("HOME", home);
   onTestFinished(() => void vi.unstubAllEnvs());
-  const start = { ".gitattributes": "*.psd filter=lfs\n", "a.psd": "pointer 1\n", "b.psd": "pointer 1\n" };
+  const start = { ".gitattributes": "*.psd filter=art\n", "a.psd": "pointer 1\n", "b.psd": "pointer 1\n" };
   const thread = await behind(start, { own: "" }, { "a.psd": "pointer 2\n" });
   const result = await thread.update();
   if (result.status !== "updated") throw new Error(JSON.stringify(result));

@@ -25,6 +25,7 @@ import type { MadeCommit } from "./made-commit.ts";
 import { COMMIT_MOVE, readMadeCommit, unrecordedCommit } from "./made-commit.ts";
 import { ScratchCheckout } from "./scratch-checkout.ts";
 import { STAGING, stageChanges } from "./staging.ts";
+import { nextParent } from "./thread-branches.ts";
 
 /** A merge from the thread's base that had conflicts, to be completed with what the copy holds now. */
 export type PendingMerge = {
@@ -100,7 +101,7 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
 async function commitChanges(request: CommitRequest): Promise<CommitResult> {
   const { repoRoot, copyRoot, checkpoint, branch, merge, identity, scratchRoot, unasked } = request;
   const git = unasked ? guardedWriter(request.git, repoRoot) : request.git;
-  const parent = branch.tip ?? checkpoint.head;
+  const parent = merge ? branch.tip! : await nextParent(repoRoot, checkpoint.head, branch.tip);
   if (!(await commitOf(repoRoot, parent)))
     return refused(
       "missing-base",

@@ -13,6 +13,7 @@ import type {
 import { DELIVERY_LIMITS } from "#ipc/delivery.ts";
 import type { CommitDiffPayload } from "#shared/delivery/commit-diff.ts";
 import { KeyedQueue } from "#shared/keyed-queue.ts";
+import { inTime } from "#shared/waiting.ts";
 import { mapConcurrent } from "../base/paths.ts";
 import type { DeliveryContext } from "../facade/folder-delivery.ts";
 import { NotMaterialized } from "../facade/folder-delivery.ts";
@@ -40,6 +41,8 @@ import { reserveBranches } from "./thread-branches.ts";
 import { WorkInFlight } from "./work-in-flight.ts";
 
 const REPOS_AT_ONCE = 8;
+/** How long a prompt waits for other work on the folder, only to get what is new there. */
+const LONGEST_WAIT_MS = 1_000;
 
 export type LocalDeliveryOptions = DeliveryServices & {
   /** The thread's files may change again. Never fails. */
@@ -219,6 +222,35 @@ export class LocalDelivery {
       if (result) results.push(result);
     }
     return results.length > 0 ? { results } : null;
+  }
+
+  /**
+   * Has the thread's copy go on from where its work is by now. Call it before each run; the run goes on with the copy as it
+   * is when that fails, or when the folder stays taken for a second. Answers what is new, for the agent.
+   */
+  async catchUp(threadId: string): Promise<string | null> {
+    const { controller, log } = this.#options;
+    const turn = Promise.withResolvers<boolean>();
+    const failed = (error: unknown) => {
+      log(`Thread ${threadId} goes on without what is new in its project.`, error);
+      return null;
+    };
+    const catchUp = async (context: DeliveryContext) => {
+      turn.resolve(true);
+      // A run that began without it must not see its files change.
+      if (!(await hasTurn)) return null;
+      const news: string[] = [];
+      for (const { dir } of deliveryRepos(context)) {
+        const told = await repoContext(context, dir)
+          .then((repo) => this.#repo(dir).catchUp(threadId, repo))
+          .catch(failed);
+        if (told) news.push(dir ? `In ${dir}: ${told}` : told);
+      }
+      return news.join("\n\n") || null;
+    };
+    const work = this.#write(threadId, () => controller.deliveryOperation(threadId, catchUp)).catch(failed);
+    const hasTurn = inTime(Promise.race([turn.promise, work.then(() => true)]), LONGEST_WAIT_MS, () => false);
+    return (await hasTurn) ? work : null;
   }
 
   /** Merges the thread's commits in one repository into the person's branch: the one that they confirmed, if it is named. */

@@ -1,6 +1,7 @@
 import type { MergeRefusal } from "#ipc/delivery.ts";
 import { checkedOutBranch, commitOf } from "../workspace/git/branch-standing.ts";
 import { git as inspect } from "../workspace/git/git.ts";
+import { hasAllOf } from "../workspace/git/trial-merge.ts";
 import { pathsBetween } from "./changed-files.ts";
 import { droppedSides } from "./dropped-sides.ts";
 import { fastForward } from "./fast-forward.ts";
@@ -104,7 +105,8 @@ export async function checkMerge(request: Omit<MergeRequest, "scratchRoot">): Pr
 
   const { head, local } = base;
   const common = await commonCommit(repoRoot, head, branch.tip);
-  if (common === branch.tip) return { status: "already-merged", target, sha: head };
+  if (common === branch.tip || (await hasAllOf(repoRoot, head, branch.tip)))
+    return { status: "already-merged", target, sha: head };
   if (isDeleted) return refused("branch-moved", null, deletedSentence(branch.name, branch.tip));
   if (!common)
     return refused(

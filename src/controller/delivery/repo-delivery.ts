@@ -162,7 +162,14 @@ export class RepoDelivery {
     if (!branch?.tipSha) return { state: "none" };
     const { branchName: name, tipSha: tip } = branch;
     const failed = (error: unknown) => log(`Could not work out what merging ${name} would change.`, error);
-    return mergeState({ git, context, branch: { name, tip }, failed });
+    const merge = await mergeState({ git, context, branch: { name, tip }, failed });
+    await this.#merges.recordStanding(threadId, context, merge).catch(failed);
+    return merge;
+  }
+
+  /** Has the thread's copy go on from where its work is by now. Answers what is new there. */
+  catchUp(threadId: string, context: RepoContext): Promise<string | null> {
+    return this.#merges.catchUp(threadId, context);
   }
 
   /** Merges the thread's commits into the branch that they are for. */

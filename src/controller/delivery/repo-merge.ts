@@ -11,20 +11,24 @@ import { WORKSPACE_PATH_MAX } from "#shared/workspace/paths.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
 import type { Delivery } from "../storage/delivery/delivery.ts";
 import type { PendingMerge, ThreadBranch } from "../storage/delivery/delivery-records.ts";
+import { git as inspect } from "../workspace/git/git.ts";
 import type { Checkpoint } from "../workspace/records.ts";
 import type { BaseConflict, BaseUpdated, BaseUpdateRequest } from "./base-update.ts";
 import { updateFromBase } from "./base-update.ts";
+import type { CatchUp } from "./catch-up.ts";
+import { catchUp, endPendingMerge } from "./catch-up.ts";
 import { diskTime } from "./changed-since.ts";
 import { moveCheckpoint } from "./checkpoint-move.ts";
 import { conflictReport, removeBaseVersions } from "./conflict-report.ts";
 import type { RepoServices } from "./delivery-services.ts";
+import { guardedWriter } from "./guarded-writer.ts";
 import type { MergeOutcome, MergeRequest } from "./merge.ts";
-import { baseTarget, mergeThreadBranch } from "./merge.ts";
+import { baseTarget, checkMerge, mergeThreadBranch } from "./merge.ts";
 import type { RepoContext } from "./repo-views.ts";
 
 type RepoMergeOptions = Pick<
   RepoServices,
-  "alert" | "changed" | "controller" | "git" | "log" | "operation" | "scratchRoot"
+  "alert" | "changed" | "controller" | "git" | "hold" | "log" | "operation" | "scratchRoot"
 > & {
   /** What is on record for the repository. */
   delivery: Delivery;
@@ -74,6 +78,9 @@ export class RepoMerge {
     if (!branch?.tipSha)
       return { status: "refused", reason: "no-commits", message: "Commit this thread’s changes before merging." };
     if (branch.merging) {
+      // The person may have merged it by themselves.
+      const ended = await endPendingMerge(await this.#catchUp(threadId, context), branch, branch.merging);
+      if (ended) return { status: "already-merged", ...ended };
       if (!this.#isBeingResolved(branch.merging)) await this.#resolve(threadId, context, branch.merging);
       return { status: "resolving", message: MERGE_RECOVERY_MESSAGES.resolving(branch.merging.into) };
     }
@@ -99,6 +106,49 @@ export class RepoMerge {
     return merged.status === "resolving"
       ? { status: "resolving", message }
       : { status: "refused", reason: "update-failed", message };
+  }
+
+  /** Has the thread's copy go on from where its work is by now. Answers what is new there. */
+  async catchUp(threadId: string, context: RepoContext): Promise<string | null> {
+    return catchUp(await this.#catchUp(threadId, context));
+  }
+
+  async #catchUp(threadId: string, context: RepoContext): Promise<CatchUp> {
+    const { delivery, git, isUncommitted, scratchRoot } = this.#options;
+    return {
+      ...{ context, delivery, threadId, git: guardedWriter(git, context.root), scratchRoot: await scratchRoot() },
+      isUncommitted: () => isUncommitted(threadId, context),
+    };
+  }
+
+  /** Has lists tell what Git says of the thread's commits: these can come home, and go from there, without Tarnwick. */
+  async recordStanding(threadId: string, { root }: RepoContext, merge: MergeState): Promise<void> {
+    const { changed, delivery, hold, log } = this.#options;
+    const branch = delivery.branch(threadId);
+    if (!branch?.tipSha || branch.merging) return;
+    if (merge.state === "merged" && branch.mergedSha === null)
+      void hold(threadId, () => this.#recordMerged(threadId)).catch((error: unknown) =>
+        log(`Could not record that the work of thread ${threadId} was merged.`, error),
+      );
+    if (merge.state !== "ready" && merge.state !== "behind") return;
+    const { head } = (await baseTarget(root, merge.target, true))!;
+    const base = (await inspect(root, ["merge-base", head, branch.tipSha], { codes: [1] })).trim();
+    if (!base || (base === branch.baseSha && branch.mergedSha === null)) return;
+    delivery.recordUnmerged(threadId, base);
+    changed(threadId);
+  }
+
+  #recordMerged(threadId: string): Promise<void> {
+    const { delivery, git, operation } = this.#options;
+    return operation(threadId, async (context) => {
+      const { branchName, mergedSha, tipSha } = delivery.branch(threadId)!;
+      if (!tipSha || mergedSha !== null) return;
+      const { checkpoint } = context.workspace;
+      const branch = { name: branchName, tip: tipSha };
+      const check = await checkMerge({ git, repoRoot: context.root, branch, baseBranch: checkpoint.baseBranch });
+      if (check.status === "already-merged")
+        await this.#recordLanded(threadId, context, { tip: tipSha, checkpoint }, check);
+    });
   }
 
   /** What the person is told of a merge whose conflicts are in the copy. */
@@ -147,7 +197,7 @@ export class RepoMerge {
     { tip, checkpoint }: Updated,
     how: Pick<MergeRequest, "expectTarget" | "unasked">,
   ): Promise<MergeOutcome> {
-    const { changed, controller, delivery, git, scratchRoot } = this.#options;
+    const { delivery, git, scratchRoot } = this.#options;
     const outcome = await mergeThreadBranch({
       git,
       repoRoot: context.root,
@@ -158,7 +208,17 @@ export class RepoMerge {
     });
     if (outcome.status === "refused") return outcome;
     removeBaseVersions(context);
-    const { sha, target } = outcome;
+    await this.#recordLanded(threadId, context, { tip, checkpoint }, outcome);
+    return outcome;
+  }
+
+  async #recordLanded(
+    threadId: string,
+    context: RepoContext,
+    { tip, checkpoint }: Updated,
+    { sha, target }: { sha: string; target: string },
+  ): Promise<void> {
+    const { changed, controller, delivery } = this.#options;
     const moved = await this.#startAt(context, checkpoint, tip);
     controller.database.atomically(() => {
       const start = moved && { workspaceId: context.workspace.id, checkpoint: moved };
@@ -166,7 +226,6 @@ export class RepoMerge {
       delivery.setLanding(threadId, null);
     });
     changed(threadId);
-    return outcome;
   }
 
   /** What the copy counts as its start once the merged work is the person's. Null when it goes on with the old one. */

@@ -2,6 +2,8 @@ import { slugifyPromptForBranch } from "#lib/agent-runs/branch-name.ts";
 import { mapConcurrent } from "../base/paths.ts";
 import type { Delivery } from "../storage/delivery/delivery.ts";
 import { commitOf } from "../workspace/git/branch-standing.ts";
+import { git as inspect } from "../workspace/git/git.ts";
+import { hasAllOf } from "../workspace/git/trial-merge.ts";
 import { DeliveryRefused } from "./delivery-refused.ts";
 import { unrecordedCommit } from "./made-commit.ts";
 import type { RepoContext } from "./repo-views.ts";
@@ -11,6 +13,16 @@ const MOST_CANDIDATES = 20;
 /** Tells how work goes on whose branch is gone, as long as Git still has the commits. */
 export function deletedSentence(branch: string, tip: string): string {
   return `The branch ${branch} was deleted outside Tarnwick. To bring it back, run “git branch ${branch} ${tip.slice(0, 12)}” in your folder, then try again.`;
+}
+
+/**
+ * The commit that the next one of a thread goes onto. That is the branch's tip, unless the copy went on from a target that
+ * has all of it.
+ */
+export async function nextParent(repoRoot: string, start: string, tip: string | null): Promise<string> {
+  if (tip === null || tip === start) return start;
+  const common = (await inspect(repoRoot, ["merge-base", start, tip], { codes: [1, 128] })).trim();
+  return common !== start && (await hasAllOf(repoRoot, start, tip)) ? start : tip;
 }
 
 /** Gives the thread one name for its branches in all of these repositories, which it keeps from its first commit on. */

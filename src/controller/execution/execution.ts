@@ -157,6 +157,7 @@ export class Execution {
       runtime,
       history,
       directory: (threadId) => this.#directory(threadId),
+      catchUp: (threadId) => this.delivery.catchUp(threadId),
       finishingBusy: (threadId) =>
         this.goalStage.isBusy(threadId) || this.automaticDelivery.isBusy(threadId) || this.delivery.isWriting(threadId),
       whyNotNow: ({ intent, threadId }) => this.readiness.whyNotNow(threadId, intent.engineId),

@@ -27,6 +27,8 @@ type ThreadRunsOptions = Required<
     runtime: ContainerRuntime;
     history: ThreadHistory;
     background: BackgroundWork;
+    /** Has the thread's copy go on from where its work is by now, and answers what is new there. Never fails. */
+    catchUp(threadId: string): Promise<string | null>;
     /** Fails while the engine's program is missing. */
     assertEngine(): void;
     /** A run waits for the person's answer. */
@@ -42,6 +44,8 @@ export class ThreadRuns {
   readonly queuedPrompts: QueuedPrompts;
   readonly #options: ThreadRunsOptions;
   readonly #preparations = new KeyedQueue();
+  /** By thread, what came into its copy before the run that is being prepared. */
+  readonly #news = new Map<string, string | null>();
 
   constructor(options: ThreadRunsOptions) {
     const { background, controller, engineServices, history, models, quitDrainMs, runtime, terminalRetryMs } = options;
@@ -74,7 +78,11 @@ export class ThreadRuns {
       attachments: (runId) => attachments.forRun(runId),
       threadMcp: options.threadMcp,
       releaseThreadMcp: options.releaseThreadMcp,
-      prepare: (input, sandbox) => this.#prepare(input, () => services.prepare(input, sandbox)),
+      prepare: (input, sandbox) =>
+        this.#prepare(input, () => {
+          const projectNews = this.#news.get(input.threadId) ?? undefined;
+          return services.prepare({ ...input, projectNews }, sandbox);
+        }),
       classification: helpers.classification,
       secretReceipts,
       questionAsked: options.questionAsked,
@@ -114,6 +122,7 @@ export class ThreadRuns {
         onCopy(source);
       },
     });
+    if (!resume) this.#news.set(threadId, await this.#options.catchUp(threadId));
     if (!copied && !resume) await controller.refreshEnvFiles(threadId);
     return { id, hostPath, copied, source };
   }

@@ -24,8 +24,23 @@ export async function reclaimWorkspace(database: Database, workspaceId: string):
       .prepare("UPDATE workspaces SET status = 'error', checkpoint_json = NULL, error = ? WHERE id = ?")
       .run(STARTED, workspaceId);
     sqlite.prepare("UPDATE sandboxes SET phase = 'removed' WHERE workspace_id = ?").run(workspaceId);
-    for (const table of ["thread_branches", "thread_pushes"])
-      sqlite.prepare(`DELETE FROM ${table} WHERE thread_id = ?`).run(workspace.threadId);
+    // Commits that are merged nowhere stay the thread's, and its next copy goes on from them.
+    sqlite
+      .prepare(
+        `UPDATE thread_branches SET committed_json = '{}', merging_sha = NULL, merging_into = NULL,
+           merging_paths_json = '[]', merging_run_id = NULL, landing_into = NULL, recommit_run_id = NULL
+         WHERE thread_id = ? AND tip_sha IS NOT NULL AND merged_at IS NULL`,
+      )
+      .run(workspace.threadId);
+    sqlite
+      .prepare("DELETE FROM thread_branches WHERE thread_id = ? AND (tip_sha IS NULL OR merged_at IS NOT NULL)")
+      .run(workspace.threadId);
+    sqlite
+      .prepare(
+        `DELETE FROM thread_pushes WHERE thread_id = ? AND repo_dir NOT IN (
+           SELECT repo_dir FROM thread_branches WHERE thread_id = thread_pushes.thread_id)`,
+      )
+      .run(workspace.threadId);
     sqlite
       .prepare(
         `UPDATE web_artifacts SET source_dir = NULL, source_thread_id = NULL

@@ -248,6 +248,31 @@ export class Delivery {
     });
   }
 
+  /**
+   * Records that the copy goes on from another commit, with these files: of the branch that all of its work was merged
+   * into, or else of the thread's own.
+   */
+  recordCatchUp(
+    threadId: string,
+    { files, mergedInto, ...start }: MovedStart & { files: CommittedFiles; mergedInto: string | null },
+  ): void {
+    this.#stores.database.atomically(() => {
+      const branch = this.branch(threadId);
+      const sha = start.checkpoint.head;
+      this.#moveStart(start);
+      if (!branch) return;
+      this.recordSeen(threadId, files);
+      this.#finishMerging(threadId, sha);
+      this.setLanding(threadId, null);
+      if (branch.tipSha && mergedInto !== null) this.recordMerge(threadId, { sha, target: mergedInto });
+    });
+  }
+
+  /** Records what Git says of commits that are not merged: the newest one that the target has of their history. */
+  recordUnmerged(threadId: string, baseSha: string): void {
+    this.#change(threadId, { base_sha: baseSha, merged_sha: null, merged_into: null, merged_at: null });
+  }
+
   recordPush(threadId: string, { branchName, remote, remoteUrl, sha }: Omit<ThreadPush, "pushedAt">): void {
     this.#sqlite
       .prepare(

@@ -35,11 +35,28 @@ export async function trialMerge(root: string, ours: string, theirs: string): Pr
   return merge;
 }
 
-/** Whether all that a branch has done is in another one: merged, squashed into a commit of its own, or done there too. */
+/** How many commits are looked at for one that holds a branch's work, among those that changed the same files. */
+const MOST_COMMITS = 20;
+/** How many files can be named in a command. */
+const MOST_PATHS = 1_000;
+
+/**
+ * Whether all that a branch has done came into another one: merged, squashed into a commit of its own, or done there too. What
+ * happened to it there since does not count.
+ */
 export async function hasAllOf(root: string, target: string, tip: string): Promise<boolean> {
   const common = (await git(root, ["merge-base", target, tip], { codes: [1, 128] })).trim();
   if (common === tip) return true;
-  const merge = common && (await trialMerge(root, target, tip));
-  if (!merge || merge.conflicted.length > 0) return false;
-  return (await git(root, ["rev-parse", `${target}^{tree}`])).trim() === merge.tree;
+  // Where nothing else was done, its commits are just not there yet.
+  if (!common || common === target || (await trialMerge(root, target, tip)) === null) return false;
+  const names = await git(root, ["diff-tree", "-r", "--name-only", "-z", "--no-renames", common, tip]);
+  const paths = [...records(names)].slice(0, MOST_PATHS);
+  const argv = ["rev-list", "--first-parent", `--max-count=${MOST_COMMITS}`, `${common}..${target}`, "--", ...paths];
+  const listing = await git(root, argv, { env: { GIT_LITERAL_PATHSPECS: "1" } });
+  for (const commit of [target, ...listing.split("\n").filter(Boolean)]) {
+    const merge = await trialMerge(root, commit, tip);
+    if (merge?.conflicted.length !== 0) continue;
+    if ((await git(root, ["rev-parse", `${commit}^{tree}`])).trim() === merge.tree) return true;
+  }
+  return false;
 }

@@ -94,6 +94,20 @@ test("a run in a container reaches its thread's tools and its apps", () => {
   expect(input.systemPrompt).not.toContain("twtm_key");
 });
 
+test("a question beside a thread's work sees its apps and its pull request, and changes neither", () => {
+  const beside = { botSlug: "contextual-ask", unattended: true, threadMcp: { ...threadMcp, github: true } };
+  const { input } = buildRunPayload({ ...inContainer, ...beside }).payload;
+  expect(input).toMatchObject({ localPreviews: { origins: ["https://a.test"] } });
+  expect(input).not.toHaveProperty("sandboxContext");
+  expect(input.systemPrompt).not.toContain("SandboxStart");
+  expect(JSON.stringify(input.mcp).match(/github_\w+/g)).toEqual([
+    "github_get_pr",
+    "github_get_pr_checks",
+    "github_get_check_failures",
+    "github_read_job_log",
+  ]);
+});
+
 test.each<[string, Partial<PreparationInput>, string | null]>([
   ["commits by itself", {}, "Committing is automatic when you finish."],
   ["commits when the person asks", { autoCommit: false }, "nothing is committed after this run."],

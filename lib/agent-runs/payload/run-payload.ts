@@ -19,7 +19,7 @@ import { deepTestPromptForModel } from "./deep-test-prompt.ts";
 import { type LocalEngine, localRunMode, resolveLocalEngine } from "./engine.ts";
 import { localWorkerContext } from "./environment-text.ts";
 import type { PreparationInput, RunTarget } from "./preparation.ts";
-import { buildLocalSystemPrompt, containerFacts } from "./system-prompt.ts";
+import { buildLocalSystemPrompt, containerFacts, mayStartApps } from "./system-prompt.ts";
 import { threadMcpRun } from "./thread-mcp-run.ts";
 
 /** How the providers that work faster for more money are asked to. */
@@ -102,10 +102,10 @@ export function buildRunPayload(input: PreparationInput): PreparedPayload {
     threadHistoryLoaded: true,
     ...workspace,
     promptCacheKey: `thread:${input.threadId}`,
-    localPreviews: { origins: previewOrigins(input) },
+    localPreviews: { origins: previewOrigins(input.apps) },
     livePreview: input.intent.previewContext ? true : undefined,
     localChannel: channel,
-    sandboxContext: containerFacts(input).apps === "declared" ? channel : undefined,
+    sandboxContext: mayStartApps(input) ? channel : undefined,
     mcp: runMcp(input, threadMcpRun(input, family, mode)),
     librarySkills: family === "api" ? librarySkillsOf(input.skills) : undefined,
     workerContext:
@@ -175,7 +175,8 @@ function fastProcessing({ speed }: PreparationInput["intent"], row: ModelRow | n
   return options ? { providerOptions: { [row.provider]: options } } : undefined;
 }
 
-function previewOrigins({ apps }: PreparationInput): string[] {
+/** The addresses at which a browser may open the thread's apps. */
+export function previewOrigins(apps: PreparationInput["apps"]): string[] {
   return (apps?.apps ?? []).flatMap(({ status, hostUrl }) => (hostUrl && PREVIEWED.includes(status) ? [hostUrl] : []));
 }
 

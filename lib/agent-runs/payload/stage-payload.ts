@@ -2,14 +2,14 @@ import type { RunPayload } from "#lib/agent-engines/run-payload.ts";
 import { given } from "#shared/events/given.ts";
 import { resolveLocalEngine } from "./engine.ts";
 import type { PreparationInput } from "./preparation.ts";
-import { credentialOf, engineTarget, rowOf } from "./run-payload.ts";
+import { credentialOf, engineTarget, previewOrigins, rowOf } from "./run-payload.ts";
 
 /** What a stage's owner asks of its model: the prompts, the mode, and whatever else the engine takes. */
 export type StageInput = Pick<RunPayload["input"], "prompt" | "systemPrompt" | "mode"> & Partial<RunPayload["input"]>;
 
 type StagePayloadOptions = Pick<
   PreparationInput,
-  "apiModel" | "installationId" | "localModel" | "runId" | "target" | "threadId"
+  "apiModel" | "apps" | "installationId" | "localModel" | "runId" | "target" | "threadId"
 > & { engineId: string; input: StageInput };
 
 /** The record that the engine of a stage gets. A stage asks nobody, so it never pauses. */
@@ -20,6 +20,7 @@ export function buildStagePayload({
   target,
   installationId,
   input,
+  apps,
   ...models
 }: StagePayloadOptions): { engineId: string } & Omit<RunPayload, "answerPath"> {
   const { family, model } = resolveLocalEngine(engineId);
@@ -31,6 +32,7 @@ export function buildStagePayload({
       modeSource: "user_picked",
       contextMessages: [],
       omitAskUser: true,
+      localPreviews: { origins: previewOrigins(apps) },
       ...input,
       queryId: runId,
       threadId,

@@ -23,7 +23,7 @@ import {
   previewPrompt,
 } from "./environment-text.ts";
 import type { PreparationInput } from "./preparation.ts";
-import { threadMcpRun } from "./thread-mcp-run.ts";
+import { isBesideWork, threadMcpRun } from "./thread-mcp-run.ts";
 
 export type LocalSystemPrompt = {
   systemPrompt: string;
@@ -49,7 +49,7 @@ export function buildLocalSystemPrompt(
 
   const engineTools = localRunToolNames(family, mode, modeSource, {
     askUser: interactive,
-    sandbox: Boolean(threadMcp) && containerFacts(input).apps === "declared",
+    sandbox: Boolean(threadMcp) && mayStartApps(input),
     preview: input.intent.previewContext !== undefined,
     host: folder ? (input.hostTools ?? { symbolSearch: false, structuralEdit: false }) : undefined,
   });
@@ -114,6 +114,11 @@ export function containerFacts(input: PreparationInput): ContainerFacts {
   if (!apps) return { gitIntegration, hasRepository, apps: appsPrompt ? "none" : "unknown" };
   const isDeclared = apps.apps.length > 0 || apps.services.some(({ kind }) => kind !== null);
   return { gitIntegration, hasRepository, apps: isDeclared ? "declared" : "none" };
+}
+
+/** A question beside a thread's work only looks at what runs there. */
+export function mayStartApps(input: PreparationInput): boolean {
+  return containerFacts(input).apps === "declared" && !isBesideWork(input);
 }
 
 /** Without the thread's tools a run neither keeps a recap nor works towards a goal. */

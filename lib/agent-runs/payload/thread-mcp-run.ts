@@ -8,6 +8,11 @@ import type { PreparationInput } from "./preparation.ts";
 
 const isDelivery = (tool: string) => LOCAL_DELIVERY_TOOLS.some((name) => name === tool);
 
+/** Whether the run answers something beside its thread's own work. */
+export function isBesideWork({ botSlug }: Pick<PreparationInput, "botSlug">): boolean {
+  return botSlug !== undefined && botSlug !== COORDINATOR_BOT && !isForumAgentSlug(botSlug);
+}
+
 /** What decides on the thread's tools of a run; null for one that has none. */
 export function threadMcpRun(input: PreparationInput, family: EngineFamily, mode: RunMode): ThreadMcpRun | null {
   const { threadMcp, botSlug, skills = [] } = input;
@@ -28,6 +33,6 @@ export function threadMcpRun(input: PreparationInput, family: EngineFamily, mode
     revisesPage: threadMcp.revisesPage ?? false,
     coordinator,
     forum: coordinator ? undefined : specialist ? "specialist" : "notes",
-    aside: coordinator || specialist ? undefined : botSlug,
+    aside: isBesideWork(input) ? botSlug : undefined,
   };
 }

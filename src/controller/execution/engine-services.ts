@@ -7,6 +7,7 @@ import type { ActivityHub } from "../streams/activity-hub.ts";
 import type { RunBus } from "../streams/run-bus.ts";
 import type { LocalWorkQueue } from "./coordinator/work-queue.ts";
 import type { LocalModels } from "./local-models.ts";
+import type { ContainerRuntime } from "./sandboxes/container-runtime.ts";
 import type { EngineServices } from "./services.ts";
 import { recordRelayedUsage } from "./usage/relayed-usage.ts";
 import { agentsOnApiKeyOf, recordRunCredential } from "./usage/run-credential.ts";
@@ -15,9 +16,10 @@ import { WorkerRuns } from "./usage/worker-runs.ts";
 type EngineServicesOptions = {
   controller: Pick<
     Controller,
-    "artifacts" | "database" | "pricing" | "runMedia" | "runs" | "spend" | "tarnAutonomy" | "usage"
+    "artifacts" | "database" | "pricing" | "runMedia" | "runs" | "spend" | "tarnAutonomy" | "usage" | "workspaces"
   >;
   models: Pick<LocalModels, "environments" | "services" | "sessions">;
+  runtime: Pick<ContainerRuntime, "sandboxes">;
   workQueue: LocalWorkQueue;
   bus: RunBus;
   activity: ActivityHub;
@@ -27,8 +29,8 @@ type EngineServicesOptions = {
 
 /** What every engine needs, whoever drives it: its start, the books on what it costs, and a place for its pictures. */
 export function engineServices(options: EngineServicesOptions): EngineServices {
-  const { activity, bus, controller, engine, log, models, workQueue } = options;
-  const { artifacts, database, pricing, runMedia, runs, spend, tarnAutonomy, usage } = controller;
+  const { activity, bus, controller, engine, log, models, runtime, workQueue } = options;
+  const { artifacts, database, pricing, runMedia, runs, spend, tarnAutonomy, usage, workspaces } = controller;
   const { installationId } = database;
   const workers = new WorkerRuns({
     runs,
@@ -64,6 +66,10 @@ export function engineServices(options: EngineServicesOptions): EngineServices {
     pricedEvent: (runId, event) => pricedUsageEvent(pricing, runId, event, log),
     externalizeMedia: (event, run) => withStoredMedia(event, run, { media: runMedia, log }),
     removeSessions: (runId) => models.sessions.remove(runId),
+    async appsOf(threadId) {
+      const copy = workspaces.forThread(threadId);
+      return copy && runtime.sandboxes.forAside(copy);
+    },
     engineEnvironment: (start) => models.environments.compose(start),
   };
 }

@@ -135,7 +135,7 @@ export class Execution {
       log,
     });
 
-    const forEngines = engineServices({ controller, models, workQueue, bus, activity, engine, log });
+    const forEngines = engineServices({ controller, models, runtime, workQueue, bus, activity, engine, log });
     const ofEachRun = {
       controller,
       engineServices: forEngines,

@@ -90,6 +90,7 @@ async function goalThread({ verifiers = [proves], place = "directory", ...option
     pricedEvent: (_, event) => event,
     externalizeMedia: async (event) => event,
     removeSessions: async () => {},
+    appsOf: async () => null,
     recordUsage: () => "stored",
     recordCredential() {},
     engineEnvironment: () => ({}),

@@ -70,6 +70,7 @@ async function reviewedThread(
       pricedEvent: (_, event) => event,
       externalizeMedia: async (event) => event,
       removeSessions: async () => {},
+      appsOf: async () => null,
       recordUsage: () => "stored",
       recordCredential() {},
       engineEnvironment: () => ({}),

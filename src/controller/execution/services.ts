@@ -1,4 +1,5 @@
 import type { Log } from "#lib/log.ts";
+import type { AppsReport } from "#sandbox/sandboxes/run-hooks.ts";
 import type { CoordinatorOptions } from "./coordinator/services.ts";
 
 /** What stands between a prompt and its engine: the providers, the thread's history and the payload. */
@@ -23,4 +24,8 @@ export type EngineServices = Required<
     | "runs"
     | "workQueue"
   >
-> & { log: Log };
+> & {
+  /** How the apps of a thread's sandbox stand; null where there are none. It starts none, and never fails. */
+  appsOf(threadId: string): Promise<AppsReport | null>;
+  log: Log;
+};

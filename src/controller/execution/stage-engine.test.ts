@@ -188,13 +188,14 @@ test.each([
     engineId: model,
     target: { place: "directory", path: "/code", cwd: "/code", shellAccess: "workspace" },
     gate: { ...gate, option: { modelId: "qwen" }, runtime },
+    apps: { apps: [{ status: "up", hostUrl: "http://web.localhost" }], services: [] },
     input: { prompt: "Check", systemPrompt: "Be brief.", mode: "asking" },
   });
   const parsed = runPayloadSchema.parse({ ...payload, answerPath: "/answers" });
   expect(parsed).toMatchObject({
     fork: { local: true },
     suspendOnAsk: false,
-    input: { queryId: run.id, workspaceHostPath: "/code", mode: "asking" },
+    input: { queryId: run.id, workspaceHostPath: "/code", localPreviews: { origins: ["http://web.localhost"] } },
     ...(modelRow && { modelRow }),
   });
 });

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { ApiRun } from "#lib/agent-runs/payload/preparation.ts";
+import type { ApiRun, AppsFacts } from "#lib/agent-runs/payload/preparation.ts";
 import { buildStagePayload, type StageInput } from "#lib/agent-runs/payload/stage-payload.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { EndCause } from "#shared/product/run-rules.ts";
@@ -50,6 +50,8 @@ export type StageWork = {
   input: StageInput;
   /** The model and its key, for one that the person pays for. */
   apiModel?: ApiRun;
+  /** The thread's apps, which its browser may open. */
+  apps?: AppsFacts | null;
 };
 
 /** With what a stage's engine starts. */
@@ -160,7 +162,7 @@ export class StageEngine {
   }
 
   /** What the run's engine is given, for a model that its provider said is ready. */
-  payload({ id, threadId }: Run, { engineId, target, gate, input, apiModel }: StageWork): { engineId: string } {
+  payload({ id, threadId }: Run, { engineId, target, gate, input, apiModel, apps }: StageWork): { engineId: string } {
     const { installationId, runs } = this.#options;
     const shellEnv = target.place === "directory" && (target.shellEnv ?? runs.latestShellEnv(threadId));
     return buildStagePayload({
@@ -171,6 +173,7 @@ export class StageEngine {
       installationId,
       input,
       apiModel,
+      ...(apps && { apps }),
       localModel: gate.runtime.localModels?.[gate.option.modelId],
     });
   }

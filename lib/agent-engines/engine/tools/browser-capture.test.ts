@@ -160,6 +160,10 @@ describeWith("Chromium", "the browser of a run", () => {
     expect((await call("BrowserCapture", { url: app, steps })).text).toContain("Got nothing,live,dead");
     expect((await call("BrowserCapture", { url: secret })).text).toContain(`own apps can be opened there: ${app}.`);
     expect(seen).toEqual([]);
+
+    // A check in the person's folder sees what the run saw that it checks.
+    const check = await toolRun({ input: { mode: "asking", toolSurface: "verify" } });
+    expect((await check.call("BrowserCapture", { url: secret })).text).toContain("secret");
   });
 });
 

@@ -53,10 +53,13 @@ type Course = { steps: StepResult[]; values: string[]; note?: string };
 
 export function browserTools(kit: Toolkit): Record<"BrowserScreenshot" | "BrowserCapture", ToolBody> {
   const { environment, ending, channel, payload, place, readOnlyShell, names } = kit;
+  const { localPreviews, toolSurface } = payload.input;
+  // A check in the person's folder has to look at what runs there as the run did that it checks.
+  const isAtHome = (names.has("Bash") && !readOnlyShell) || toolSurface === "verify";
   const addresses = new ReachableAddresses({
-    previewOrigins: payload.input.localPreviews?.origins ?? [],
+    previewOrigins: localPreviews?.origins ?? [],
     channel,
-    reachesThisMachine: place.kind === "folder" && names.has("Bash") && !readOnlyShell,
+    reachesThisMachine: place.kind === "folder" && isAtHome,
   });
   const browser = new CaptureBrowser({ environment, addresses, ending });
   const capture = (input: Capture, use: ToolUse) =>

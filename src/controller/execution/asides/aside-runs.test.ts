@@ -31,6 +31,7 @@ async function askedThread(places?: Places) {
       target: async (place) => ({ target: place as never }),
     },
     models: scriptedModels,
+    appsOf: async () => null,
     assertEngine() {},
     background: { track: () => {} },
     threadMcp: async () => null,

@@ -12,7 +12,7 @@ import type { Runs } from "../../storage/runs/runs.ts";
 import type { RunBus } from "../../streams/run-bus.ts";
 import type { ThreadPlaces } from "../../workspace/folders/places.ts";
 import type { PreparationInput, RunTarget } from "../coordinator/services.ts";
-import type { ModelServices } from "../services.ts";
+import type { EngineServices, ModelServices } from "../services.ts";
 import type { StageEnd, StageEngine, StageEngineOptions, StageOutcome, StageStart } from "../stage-engine.ts";
 
 const QUIT_DRAIN_MS = 2_000;
@@ -22,6 +22,7 @@ const MAX_MESSAGE = 2_000;
 export type AsideServices = {
   runs: Runs;
   places: Pick<ThreadPlaces, "ensure" | "target">;
+  appsOf: EngineServices["appsOf"];
   models: Pick<ModelServices, "gate" | "prepare" | "priorRuns">;
   /** Fails while the engine's program is missing. */
   assertEngine(): void;
@@ -116,7 +117,7 @@ export class AsideRuns {
     { run, opening, conversation = [], attachments }: AsideQuestion,
     signal: AbortSignal,
   ): Promise<StageStart> {
-    const { assertEngine, installationId, models, places, runs, stages } = this.#options;
+    const { appsOf, assertEngine, installationId, models, places, runs, stages } = this.#options;
     const { id, threadId, botSlug, intent } = run;
     const { engineId = "" } = intent;
     if (opening) await stages.publish(id, { kind: "status", data: { label: opening } });
@@ -126,6 +127,7 @@ export class AsideRuns {
     assertEngine();
     const { target, endpoint } = await places.target(place);
     const localModel = gate.runtime.localModels?.[gate.option.modelId];
+    const apps = await appsOf(threadId);
     const files = await attachments?.();
     // Nobody would take back the access of a run that has ended meanwhile.
     signal.throwIfAborted();
@@ -142,6 +144,7 @@ export class AsideRuns {
       botSlug: botSlug!,
       ...(await models.priorRuns(run)),
       ...(localModel && { localModel }),
+      ...(apps && { apps }),
       ...(files && { attachments: files }),
       ...(threadMcp && { threadMcp }),
     };
@@ -154,9 +157,10 @@ export class AsideRuns {
     try {
       const access = await threadMcp(runId);
       if (!access) return null;
-      const { serverUrl, token, scriptsDir, tools } = access;
+      const { serverUrl, token, scriptsDir, tools, github = false } = access;
+      const offered = tools.filter((tool) => !ASIDE_WITHHELD_TOOLS.includes(tool));
       // The thread's recap and goal are no concern of a question beside its work.
-      return { serverUrl, token, scriptsDir, tools: tools.filter((tool) => !ASIDE_WITHHELD_TOOLS.includes(tool)) };
+      return { serverUrl, token, scriptsDir, tools: offered, github };
     } catch (error) {
       log(`The ${stages.label} starts without Thread MCP tools.`, error);
       return null;

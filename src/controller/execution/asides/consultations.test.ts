@@ -50,6 +50,7 @@ async function commentedThread(steps: EngineStep[]) {
           return { payload: { engineId, steps }, model: "gpt", mode: "asking", workers: [] };
         },
       },
+      appsOf: async () => null,
       assertEngine() {},
       background: { track: () => {} },
       threadMcp: async () => ({

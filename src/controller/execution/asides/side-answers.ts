@@ -6,7 +6,7 @@ import { CONSULTATION_ANSWERS, CONSULTATION_LABEL, LocalConsultations } from "./
 import type { LocalContextualAsksOptions } from "./contextual-asks.ts";
 import { CONTEXTUAL_ASK_ANSWERS, CONTEXTUAL_ASK_LABEL, LocalContextualAsks } from "./contextual-asks.ts";
 
-type SideAnswersOptions = Omit<AsideServices, "installationId" | "log" | "runs"> & {
+type SideAnswersOptions = Omit<AsideServices, "appsOf" | "installationId" | "log" | "runs"> & {
   controller: LocalConsultationsOptions["controller"] & LocalContextualAsksOptions["controller"];
   engineServices: EngineServices;
 };
@@ -17,10 +17,10 @@ export class SideAnswers {
   readonly consultations: LocalConsultations;
 
   constructor({ engineServices, ...options }: SideAnswersOptions) {
-    const { bus, engine, installationId, log, runs } = engineServices;
+    const { appsOf, bus, engine, installationId, log, runs } = engineServices;
     const stages = (label: string, answers: Parameters<typeof answerUnattended>[1]) =>
       new StageEngine({ ...engineServices, label, onAsk: answerUnattended({ engine, bus }, answers) });
-    const services = { ...options, bus, runs, installationId, log };
+    const services = { ...options, appsOf, bus, runs, installationId, log };
     this.contextualAsks = new LocalContextualAsks({
       ...services,
       stages: stages(CONTEXTUAL_ASK_LABEL, CONTEXTUAL_ASK_ANSWERS),

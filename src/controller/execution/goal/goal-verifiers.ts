@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { GOAL_VERIFIER_SYSTEM_PROMPT, goalVerifierPrompt } from "#lib/agent-runs/goal-verify-stage/verifier-prompt.ts";
 import type { ApiRun } from "#lib/agent-runs/payload/preparation.ts";
+import type { AppsReport } from "#sandbox/sandboxes/run-hooks.ts";
 import { cutText } from "#shared/cut-text.ts";
-import { providerOfEngine } from "#shared/engines/engine-id.ts";
+import { providerOfEngine, runEngineFamily } from "#shared/engines/engine-id.ts";
 import { parseGoalVerification } from "#shared/goals/verdict.ts";
 import { mapConcurrent } from "#shared/map-concurrent.ts";
 import { sentenceOf } from "../../base/sentence-of.ts";
@@ -11,6 +12,7 @@ import type { LocalGoals } from "../../storage/goals/goals.ts";
 import type { ThreadPlaces } from "../../workspace/folders/places.ts";
 import { toldBy } from "../coordinator/run-events.ts";
 import type { RunTarget } from "../coordinator/services.ts";
+import { localAppsPrompt } from "../preparation/apps-prompt.ts";
 import { stoppedEnd } from "../review/live-review.ts";
 import { engineOfRun } from "../review/reviewer-engine.ts";
 import type { EngineServices, ModelServices } from "../services.ts";
@@ -29,9 +31,9 @@ const FOLDER_CHANGED =
   "The folder's files changed while this criterion was being checked (by the check's own commands, or by someone working in the folder at the same time), so its proof is not trusted. A goal check only reads the folder; run it again once the folder is settled.";
 
 /** Where all verifiers of a check look. */
-type Ground = { target: RunTarget; endpoint?: string };
+type Ground = { target: RunTarget; endpoint?: string; apps: AppsReport | null };
 
-export type GoalVerifiersOptions = Pick<EngineServices, "activity" | "database" | "log" | "runs"> & {
+export type GoalVerifiersOptions = Pick<EngineServices, "activity" | "appsOf" | "database" | "log" | "runs"> & {
   goals: Pick<LocalGoals, "live" | "recordVerification">;
   stages: StageEngine;
   gate: ModelServices["gate"];
@@ -79,11 +81,12 @@ export class GoalVerifiers {
   }
 
   async #prepare(threadId: string): Promise<Ground> {
-    const { assertEngine, places } = this.#options;
+    const { appsOf, assertEngine, places } = this.#options;
     const place = await places.current(threadId);
     if (!place) throw new Error("The thread has no workspace copy to check.");
     assertEngine();
-    return places.target(place);
+    const ground = await places.target(place);
+    return { ...ground, apps: await appsOf(threadId) };
   }
 
   /** Never fails: whatever happens, the verifier's run has ended then, for the thread waits for it. */
@@ -150,13 +153,16 @@ export class GoalVerifiers {
         await stages.publish(id, { kind: "status", data: { label: `verifying criterion ${criterion.ordinal}` } });
         const ready = await gate(engineId);
         if (!ready.ok) throw new Error(ready.message);
-        const { endpoint, target } = await prepared();
+        const { apps, endpoint, target } = await prepared();
+        const browser = runEngineFamily(engineId) === "api" ? [] : ["BrowserScreenshot", "BrowserCapture"];
+        const { instructions, state } = localAppsPrompt(apps, browser, null);
         const payload = stages.payload(run, {
           engineId,
           target,
           gate: ready,
+          apps,
           input: {
-            prompt: goalVerifierPrompt(criterion, goal, report),
+            prompt: [goalVerifierPrompt(criterion, goal, report), instructions, state].filter(Boolean).join("\n\n"),
             systemPrompt: GOAL_VERIFIER_SYSTEM_PROMPT,
             // The person's own folder is only read.
             ...(target.place === "directory" ? { mode: "asking", toolSurface: "verify" } : { mode: "implementing" }),

@@ -24,7 +24,7 @@ const SELECTION = {
 export class PanelFailed extends Error {}
 
 export type ReviewPanelOptions = ReviewerRunsOptions &
-  Pick<EngineServices, "beforeStart" | "workQueue"> & {
+  Pick<EngineServices, "appsOf" | "beforeStart" | "workQueue"> & {
     changes: ReviewedChanges;
     gate: ModelServices["gate"];
     /** Unlocks the key of a model that the person pays for. */
@@ -89,7 +89,7 @@ export class ReviewPanel {
   }
 
   async #makeReady({ engine: { engineId }, place, run, stop }: LiveReview) {
-    const { apiRun, beforeStart, changes, gate, places } = this.#options;
+    const { apiRun, appsOf, beforeStart, changes, gate, places } = this.#options;
     const { signal } = stop;
     await beforeStart(run);
     await this.#say(run.id, "capturing diff", "pass 1 of 1");
@@ -107,6 +107,7 @@ export class ReviewPanel {
       target,
       endpoint,
       gate: answer,
+      apps: await appsOf(run.threadId),
       ...(apiModel && { apiModel }),
       prompts: ({ systemPrompt }) => reviewerPrompts(diffs, systemPrompt),
     };

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { ApiRun } from "#lib/agent-runs/payload/preparation.ts";
+import type { ApiRun, AppsFacts } from "#lib/agent-runs/payload/preparation.ts";
 import type { PredefinedReviewer } from "#lib/bots/review-dimensions.ts";
 import { exitNote, stderrNote } from "#lib/desktop-agent/stderr-excerpt.ts";
 import { cutText } from "#shared/cut-text.ts";
@@ -24,6 +24,7 @@ export type ReviewerWork = {
   endpoint?: string | undefined;
   gate: ReadyModel;
   apiModel?: ApiRun;
+  apps: AppsFacts | null;
   prompts(reviewer: PredefinedReviewer): { systemPrompt: string; prompt: string };
 };
 
@@ -82,7 +83,7 @@ export class ReviewerRuns {
     id: string,
     { engine: { engineId, model }, reviewedRunId, run: { threadId } }: LiveReview,
     reviewer: PredefinedReviewer,
-    { apiModel, endpoint, gate, prompts, target }: ReviewerWork,
+    { apiModel, apps, endpoint, gate, prompts, target }: ReviewerWork,
     signal: AbortSignal,
   ): Promise<StageOutcome> {
     const { activity, runs, stages, timeoutMs = TIMEOUT_MS } = this.#options;
@@ -99,6 +100,7 @@ export class ReviewerRuns {
           engineId,
           target,
           gate,
+          apps,
           input: {
             ...prompts(reviewer),
             mode: "asking",

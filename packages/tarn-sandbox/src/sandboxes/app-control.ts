@@ -15,7 +15,10 @@ const SHOWN_LOG_LINES = 8;
 const SHOWN_LOG_CHARACTERS = 600;
 
 export type SetupTarget = { repo?: string | undefined; app?: string | undefined; includeRepo?: boolean | undefined };
-export type SetupOutcome = { ok: true } | { ok: false; error: string };
+export type SetupOutcome = ({ ok: true } | { ok: false; error: string }) & {
+  /** Somebody stopped the app meanwhile. */
+  wasStopped?: true;
+};
 
 /** Starts and stops apps, services and setups on request. Each of these is a workflow of its own. */
 export class AppControl {
@@ -246,12 +249,16 @@ export class AppControl {
           envScript: scripts.of(unit).envScript,
         },
       });
+    const outcome = (result: SetupOutcome): SetupOutcome => ({
+      ...result,
+      ...(unit && workflows.wasStopped(unit.name) && { wasStopped: true }),
+    });
     for (const { what, step } of steps) {
       const exitCode = await workflows.aside(() => context.deps.containers.apps.runSetup(running.target, step));
       if (exitCode !== 0)
-        return refused(`${what} failed (exit ${exitCode})${await this.#lastLines(running.target, step)}`);
+        return outcome(refused(`${what} failed (exit ${exitCode})${await this.#lastLines(running.target, step)}`));
     }
-    return { ok: true };
+    return outcome({ ok: true });
   }
 
   async #lastLines(target: ContainerTarget, { unit }: SetupStep): Promise<string> {

@@ -126,13 +126,17 @@ export class Rebuilds {
     );
   }
 
-  /** Changes when somebody edits the copy, or how the app starts. */
+  /** Changes when somebody edits the copy, or what the app starts with: its commands, environment and secrets. */
   async sourceRevision(sandboxId: string, appName: string): Promise<string> {
-    const { context, reads } = this.#parts;
+    const { context, plans, reads } = this.#parts;
     const workspace = context.deps.sandboxes.workspace(sandboxId);
     const loaded = await reads.load(workspace).catch(() => null);
     const app = loaded?.kind === "ok" ? loaded.plan.apps.find(({ name }) => name === appName) : undefined;
-    const seed = app ? [app.name, app.dir, app.startup, app.port] : appName;
+    let seed: unknown = appName;
+    if (loaded?.kind === "ok" && app) {
+      const secrets = await plans.secretsForLaunch(sandboxId, loaded.plan);
+      seed = [app.name, app.dir, app.setup, app.startup, app.port, app.env, secrets.env[app.name]];
+    }
     return sourceRevision(JSON.stringify(seed), workspace?.hostPath ?? null);
   }
 }

@@ -80,19 +80,17 @@ test("what runs is left alone, and restarted once for what changed in its source
 });
 
 test("an app that does not come up is set up again, once, and then left to the agent", async () => {
-  const { done, setup, web } = sandboxOf("stopped", "error", "starting");
+  const { done, setup, web } = sandboxOf("stopped", "error", "exited");
   setup.mockRejectedValueOnce(new Error("No disk."));
   expect(await web("start")).toMatchObject({
     ok: false,
-    status: "starting",
+    status: "exited",
     exitCode: 1,
-    error:
-      "web did not come up after setup + restart: it is starting after the wait. (setup also failed: No disk.) It ended.",
+    error: "web did not come up after setup + restart: it is exited. (setup also failed: No disk.) It ended.",
     logTail: "no port",
   });
   expect(done).toEqual(["start", "stop", "start"]);
   expect(setup).toHaveBeenCalledWith("t1", { app: "web", includeRepo: true });
-  expect(await web("start")).toMatchObject({ skipped: true, error: expect.stringContaining("already starting") });
 
   const crashed = sandboxOf("error");
   await crashed.web("start");
@@ -103,6 +101,29 @@ test("an app that does not come up is set up again, once, and then left to the a
   expect(await crashed.web("stop")).toMatchObject({ ok: true, status: "stopped" });
   crashed.attempts.release("r1");
   expect(await crashed.web("start")).not.toHaveProperty("skipped");
+});
+
+test("an app that is still starting, or that the person stops meanwhile, is left as it is", async () => {
+  const slow = sandboxOf("stopped", "starting");
+  expect(await slow.web("start")).toMatchObject({ status: "starting", error: expect.stringContaining("wait_seconds") });
+  expect(await slow.web("start")).toMatchObject({ skipped: true, error: expect.stringContaining("already starting") });
+  expect(slow.done).toEqual(["start"]);
+
+  const ended = sandboxOf("exited", "stopped");
+  expect(await ended.web("start")).toMatchObject({ ok: false, status: "stopped" });
+  expect(await ended.web("start")).not.toHaveProperty("skipped");
+  const crashed = sandboxOf("stopped", "error", "up");
+  crashed.setup.mockResolvedValueOnce({ ok: true, wasStopped: true });
+  expect(await crashed.web("start")).toMatchObject({ ok: false, status: "stopped" });
+  expect(crashed.done).toEqual(["start", "stop"]);
+});
+
+test("an app that came up can be started again once it does not run any more", () => {
+  const attempts = new AppControlAttempts();
+  const claim = (isUp: boolean) => attempts.claim("r1", "web", "a", isUp);
+  expect([claim(false), claim(false)]).toEqual([true, false]);
+  attempts.hasNotFailed("r1", "web", "a");
+  expect([claim(true), claim(false)]).toEqual([false, true]);
 });
 
 test("an app comes up after its setup ran again", async () => {

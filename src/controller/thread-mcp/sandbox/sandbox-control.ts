@@ -17,6 +17,9 @@ type Patience = { ms: number; pollMs: number; pending: readonly string[] };
 const FOR_APPS: Patience = { ms: 90_000, pollMs: 2_000, pending: ["starting"] };
 const FOR_SERVICES: Patience = { ms: 60_000, pollMs: 1_000, pending: ["starting", "unhealthy"] };
 
+/** What another setup may help against. */
+const FAILED = ["error", "exited", "unhealthy"];
+
 const FAILURE_LOG = { lines: 20, characters: 4_000 };
 const NO_SETUP = "no setup commands are defined for this target";
 
@@ -109,18 +112,26 @@ export class SandboxControl {
       this.#log(`Could not tell whether the source of ${app} changed.`, error);
       return "unavailable";
     });
-    if (!this.#attempts.claim(run.id, app, revision)) return answer(alreadyTried(app, found.status));
+    if (!this.#attempts.claim(run.id, app, revision, found.status === "up"))
+      return answer(alreadyTried(app, found.status));
+    const unfailed = (outcome: object) => {
+      this.#attempts.hasNotFailed(run.id, app, revision);
+      return answer(outcome);
+    };
 
     await sandbox[action](threadId, app);
     const first = await this.#settled(threadId, find, FOR_APPS, signal);
-    if (first?.status === "up") return answer({ ok: true, status: "up", url: first.containerUrl });
+    if (first?.status === "up") return unfailed({ ok: true, status: "up", url: first.containerUrl });
+    if (first && !FAILED.includes(first.status)) return unfailed(notUpYet(app, first.status));
 
     const setup = await this.#setUpAgain(threadId, app);
+    if (setup.wasStopped) return unfailed(notUpYet(app, "stopped"));
     const second = await this.#settled(threadId, find, FOR_APPS, signal);
     if (second?.status === "up") {
       const note = `${app} came up after its setup ran again.`;
-      return answer({ ok: true, status: "up", url: second.containerUrl, note });
+      return unfailed({ ok: true, status: "up", url: second.containerUrl, note });
     }
+    if (second && !FAILED.includes(second.status)) return unfailed(notUpYet(app, second.status));
     const setupNote = setup.ok || setup.error === NO_SETUP ? "" : ` (setup also failed: ${setup.error || "unknown"})`;
     const error = `${app} did not come up after setup + restart: it ${standing(second)}${setupNote}`;
     return answer(await this.#failure(threadId, find, second, error));
@@ -131,7 +142,7 @@ export class SandboxControl {
     const outcome = await this.#sandbox
       .setupTarget(threadId, { app, includeRepo: true })
       .catch((error: Error): SetupOutcome => ({ ok: false, error: error.message || "setup failed" }));
-    await this.#sandbox.start(threadId, app);
+    if (!outcome.wasStopped) await this.#sandbox.start(threadId, app);
     return outcome;
   }
 
@@ -206,6 +217,15 @@ function whyNone(status: Exclude<EnvironmentStatus, { state: "ready" }>, kind: "
 
 function stopped({ status }: { status: string } = { status: "stopped" }): object {
   return { ok: status === "stopped", status };
+}
+
+/** It is on its way, or somebody does not want it to run. */
+function notUpYet(app: string, status: string): object {
+  const error =
+    status === "starting"
+      ? `${app} is still starting. Wait for it with sandbox_inspect and its wait_seconds; do not restart it meanwhile.`
+      : `${app} was stopped while it started. Start it again only when the task needs it.`;
+  return { ok: false, status, error };
 }
 
 function standing(unit: { status: string } | undefined): string {

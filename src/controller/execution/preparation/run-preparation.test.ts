@@ -4,20 +4,22 @@ import type { DockerRunner } from "#sandbox/adapters/docker/runner.ts";
 import { threadRunSettingsSchema } from "#shared/product/run-settings.ts";
 import { addProject } from "#test/projects.ts";
 import { providerStatus } from "#test/provider-records.ts";
+import { createRepository } from "#test/repository.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import type { ProviderRegistry } from "../../providers/registry.ts";
 import type { PreparationInput } from "../coordinator/services.ts";
 import { RunPreparation } from "./run-preparation.ts";
 
-test("a run that goes on after a question keeps what its start recorded of its advisor", async () => {
+const intent = { prompt: "Go", engineId: "codex:gpt-5.5" };
+
+/** The first run of a thread, and what prepares it. */
+async function preparedThread(place: "directory" | "sandbox", files: Record<string, string> = {}) {
   const controller = await temporaryController();
-  const folder = await temporaryFolder();
+  const folder = await createRepository(await temporaryFolder(), files);
   const project = await addProject(controller.database, folder);
   const threadId = randomUUID();
-  const intent = { prompt: "Go", engineId: "codex:gpt-5.5" };
-  const start = { threadId, projectId: project.id, place: "directory", intent };
-  const { firstRun } = await controller.startThread(start);
+  const { firstRun } = await controller.startThread({ threadId, projectId: project.id, place, intent });
   const registry = {
     gate: async () => ({ ok: false, provider: null, message: "Not now." }),
     all: async () => providerStatus({}).providers,
@@ -33,15 +35,30 @@ test("a run that goes on after a question keeps what its start recorded of its a
     engineEnvironment: () => ({}),
     log: () => {},
   });
-  const input: PreparationInput = {
+  const input: Omit<PreparationInput, "target"> = {
     runId: firstRun.id,
     threadId,
     installationId: controller.database.installationId,
     intent,
+  };
+  return { controller, folder, input, preparation };
+}
+
+test("a run is not told that its project has no services when nobody could say how they stand", async () => {
+  const apps = "apps:\n  web:\n    port: 3000\n    startup: node shop.js\n";
+  const { controller, input, preparation } = await preparedThread("sandbox", { "apps.yml": apps });
+  await controller.prepareWorkspace(input.threadId);
+  const { payload } = await preparation.prepare({ ...input, target: { place: "sandbox", container: "c" } }, null);
+  expect(JSON.stringify(payload)).toContain("The project's apps and services may run there too.");
+});
+
+test("a run that goes on after a question keeps what its start recorded of its advisor", async () => {
+  const { controller, folder, input: known, preparation } = await preparedThread("directory");
+  const input: PreparationInput = {
+    ...known,
     target: { place: "directory", path: folder, cwd: folder, shellAccess: "workspace" },
     runSettings: threadRunSettingsSchema.parse({ advisor: { enabled: true } }),
   };
-
   const record = vi.spyOn(controller.usage, "record");
   await preparation.prepare(input, null);
   expect(record).toHaveBeenCalled();

@@ -112,7 +112,10 @@ export class RunPreparation {
     const { controller, log } = this.#options;
     try {
       const { read } = await controller.workspaceEnvironmentConfig(workspaceId);
-      return (tools: readonly string[]) => localAppsPrompt(report ?? null, tools, appsConfigStateOf(read));
+      const config = appsConfigStateOf(read);
+      // There are some, though nobody could say how they stand.
+      if (!report && config.state === "declared") return undefined;
+      return (tools: readonly string[]) => localAppsPrompt(report ?? null, tools, config);
     } catch (error) {
       log("A run is told nothing of its thread's apps: the apps file could not be read.", error);
       return undefined;

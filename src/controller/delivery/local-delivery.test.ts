@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { readdir, readFile, stat, truncate, writeFile } from "node:fs/promises";
+import { readdir, readFile, rename, rm, stat, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { RepoDeliveryState } from "#ipc/delivery.ts";
@@ -43,7 +43,8 @@ test("a thread's work in two repositories is committed under one name, each part
   expect((await state()).map(({ uncommitted }) => uncommitted)).toEqual([true, false]);
   await delivery.commit(threadId);
   expect(git("", "diff", "--stat", "main", branch!)).toBe("");
-  expect(delivery.isBusy(threadId)).toBe(false);
+  // Open pull requests get it in the background.
+  await vi.waitFor(() => expect(delivery.isBusy(threadId)).toBe(false));
   expect(settled).toHaveBeenCalledWith(threadId);
 });
 
@@ -194,6 +195,53 @@ test("a branch that leaves no room for those of threads is named", async () => {
   git("", "branch", "tarn");
   await change(copy, { a: "2\n" });
   await expect(delivery.commit(threadId)).rejects.toThrow("The repository shop has a branch called tarn");
+});
+
+test("what lies beside the repositories of a folder is applied to it", async () => {
+  const { controller, copy, delivery, root, state, threadId } = await deliveredThread({ api: { a: "1\n" }, web: { w: "1\n" } });
+  const listed = () => {
+    const { isUnapplied, isUncommitted } = controller.threads.row(threadId);
+    return { isUnapplied, isUncommitted };
+  };
+  await change(copy, { "compose.yml": "web:\n", "web/w": "2\n" });
+  expect(await delivery.state(threadId)).toMatchObject({ kind: "git", hasChangesBeside: true });
+  expect(listed()).toEqual({ isUnapplied: false, isUncommitted: true });
+  expect(await delivery.commit(threadId)).toMatchObject({ results: [{ dir: "web", status: "committed" }] });
+  expect((await state()).map(({ uncommitted }) => uncommitted)).toEqual([false, false]);
+  expect(listed()).toEqual({ isUnapplied: true, isUncommitted: false });
+  const ofAgent = delivery.commit(threadId, { runId: randomUUID(), given: { subject: "Compose" } });
+  await expect(ofAgent).rejects.toThrow("beside the Git repositories");
+
+  const plan = await controller.applyPlan(threadId);
+  expect(plan).toMatchObject({ entries: [{ path: "compose.yml", category: "clean", action: "create" }] });
+  const { copyHash } = (plan as { entries: { copyHash: string }[] }).entries[0]!;
+  await delivery.apply(threadId, [
+    { path: "compose.yml", action: "create", copyHash },
+    { path: "web/w", action: "update", copyHash },
+  ]);
+  expect([await readFile(join(root, "compose.yml"), "utf8"), await readFile(join(root, "web/w"), "utf8")]).toEqual([
+    "web:\n",
+    "1\n",
+  ]);
+  expect(await delivery.state(threadId)).not.toHaveProperty("hasChangesBeside");
+  expect(listed()).toEqual({ isUnapplied: false, isUncommitted: false });
+});
+
+test("a repository that was removed keeps no other from coming home", async () => {
+  const { copy, delivery, root, state, threadId } = await deliveredThread({ api: { a: "1\n" }, web: { w: "1\n" } });
+  await change(copy, { "api/a": "2\n", "web/w": "2\n" });
+  await rename(join(root, "api"), join(root, "server"));
+  const [refused, committed] = (await delivery.commit(threadId)).results;
+  expect(refused).toMatchObject({ status: "refused", dir: "api", message: expect.stringContaining("no longer a directory") });
+  expect(committed).toMatchObject({ status: "committed", dir: "web" });
+  expect(await state()).toMatchObject([{ uncommitted: true, refusal: { dir: "api" } }, { uncommitted: false }]);
+  expect(await delivery.merge(threadId, "web")).toMatchObject({ status: "merged" });
+  expect((await delivery.push(threadId)).results).toMatchObject([{ dir: "api", status: "refused" }, { dir: "web" }]);
+  await rename(join(root, "server"), join(root, "api"));
+
+  await rm(join(copy, "api"), { recursive: true });
+  await change(copy, { "web/w": "3\n" });
+  expect((await delivery.commit(threadId)).results).toMatchObject([{ status: "refused" }, { status: "committed" }]);
 });
 
 test("a plain folder gets what the person confirmed", async () => {

@@ -21,7 +21,7 @@ import type { ThreadBranch } from "../storage/delivery/delivery-records.ts";
 import type { LeftInCopy } from "../storage/delivery/uncommitted-threads.ts";
 import { UncommittedThreads } from "../storage/delivery/uncommitted-threads.ts";
 import { planApply } from "../workspace/copies/apply-plan.ts";
-import { writableRepoDirs } from "../workspace/copies/repo-checkpoint.ts";
+import { changesBeside, writableRepoDirs } from "../workspace/copies/repo-checkpoint.ts";
 import type { ListedChanges } from "../workspace/files/changes.ts";
 import type { PreparedWorkspace } from "../workspace/files/files.ts";
 import { startFromApplied } from "./applied-start.ts";
@@ -35,7 +35,7 @@ import type { PullRequestOptions, PushOptions } from "./publish.ts";
 import type { CommitOptions } from "./repo-delivery.ts";
 import { RepoDelivery } from "./repo-delivery.ts";
 import type { DeliveryRepo } from "./repo-views.ts";
-import { deliveryRepos, repoContext, repoCopy } from "./repo-views.ts";
+import { deliveryRepos, RepoUnavailable, repoContext, repoCopy } from "./repo-views.ts";
 import { openScratch } from "./scratch-checkout.ts";
 import { reserveBranches } from "./thread-branches.ts";
 import { WorkInFlight } from "./work-in-flight.ts";
@@ -111,14 +111,27 @@ export class LocalDelivery {
         }
         const states = await mapConcurrent(repos, REPOS_AT_ONCE, async (repo) => ({
           ...repo,
-          ...(await this.#repo(repo.dir).state(threadId, await repoContext(context, repo.dir), changes)),
+          ...(await this.#repoState(threadId, context, repo.dir, changes)),
         }));
-        this.#tellLists(threadId, states.some(({ uncommitted }) => uncommitted) ? "uncommitted" : null);
-        return { kind: "git", repos: states };
+        const beside = changesBeside(context.workspace.checkpoint, changes);
+        const isUncommitted = states.some(({ uncommitted }) => uncommitted);
+        const isUnapplied = !isUncommitted && beside !== null && (await hasUnapplied(context, beside));
+        this.#tellLists(threadId, isUncommitted ? "uncommitted" : isUnapplied ? "unapplied" : null);
+        return { kind: "git", repos: states, ...(beside?.counts.total && { hasChangesBeside: true }) };
       });
     } catch (error) {
       if (error instanceof NotMaterialized) return { kind: "not-materialized" };
       throw error;
+    }
+  }
+
+  async #repoState(threadId: string, context: DeliveryContext, dir: string, changes: ListedChanges) {
+    const repo = this.#repo(dir);
+    try {
+      return await repo.state(threadId, await repoContext(context, dir), changes);
+    } catch (error) {
+      if (!(error instanceof RepoUnavailable)) throw error;
+      return repo.unavailableState(threadId, repoCopy(context.workspace, dir), changes, error.message);
     }
   }
 
@@ -142,13 +155,24 @@ export class LocalDelivery {
       const changes = await controller.files.allChanges(workspace);
       const dirs = repoDirs ?? (await this.#uncommittedRepos(threadId, workspace, changes));
       if (dirs.length === 0) {
-        this.#tellLists(threadId, null);
+        const hasBeside = changesBeside(workspace.checkpoint, changes)?.counts.total;
+        if (hasBeside && options.runId)
+          throw new DeliveryRefused(
+            "All that changed lies beside the Git repositories. The person applies it to the folder when they want it.",
+          );
+        if (hasBeside) await this.look(threadId);
+        else this.#tellLists(threadId, null);
         return { results: [] };
       }
       const repos = await this.#reserve(threadId, dirs);
       const results: CommitResult[] = [];
       try {
-        for (const { dir } of repos) results.push(await this.#repo(dir).commit(threadId, { ...options, changes }));
+        for (const { dir } of repos)
+          results.push(
+            await this.#repo(dir)
+              .commit(threadId, { ...options, changes })
+              .catch((error) => refusalOf(dir, error)),
+          );
       } finally {
         // A new run makes the thread busy, so none is asked for before the last repository had its turn. The agent that
         // commits while it works reads what the hook said by itself.
@@ -185,11 +209,15 @@ export class LocalDelivery {
     const { controller } = this.#options;
     return controller.deliveryOperation(threadId, async (context) => {
       const selected = select(context, repoDirs);
-      const repos = await mapConcurrent(deliveryRepos(context), REPOS_AT_ONCE, async (repo) => ({
-        ...repo,
-        context: await repoContext(context, repo.dir),
-      }));
-      await reserveBranches(controller.delivery, threadId, repos, firstPrompt(controller.runs, threadId));
+      const opened = await mapConcurrent(deliveryRepos(context), REPOS_AT_ONCE, async (repo) => {
+        try {
+          return [{ ...repo, context: await repoContext(context, repo.dir) }];
+        } catch (error) {
+          if (error instanceof RepoUnavailable) return [];
+          throw error;
+        }
+      });
+      await reserveBranches(controller.delivery, threadId, opened.flat(), firstPrompt(controller.runs, threadId));
       return selected;
     });
   }
@@ -218,7 +246,9 @@ export class LocalDelivery {
       if (runs.hasActive(threadId) || runs.hasActiveStage(threadId)) break;
       const branch = delivery.forRepo(dir).branch(threadId);
       if (!autoCommit && !branch?.merging && !branch?.landingInto) continue;
-      const result = await this.#repo(dir).afterRun(threadId);
+      const result = await this.#repo(dir)
+        .afterRun(threadId)
+        .catch((error) => refusalOf(dir, error));
       if (result) results.push(result);
     }
     return results.length > 0 ? { results } : null;
@@ -261,15 +291,15 @@ export class LocalDelivery {
     });
   }
 
-  /** Writes changes to a folder without a repository, as the person confirmed them. */
+  /** Writes changes that lie in no repository into the person's folder, as the person confirmed them. */
   async apply(threadId: string, confirmed: readonly ConfirmedApplyEntry[]): Promise<ApplyResult> {
     const { controller } = this.#options;
     const result = await controller.deliveryOperation(threadId, async (context) => {
       const { folder, root, workspace } = context;
-      if (deliveryRepos(context).length > 0)
-        throw new DeliveryRefused("This folder has a Git repository: commit and merge this thread’s changes instead.");
       const { checkpoint, hostPath: copyRoot } = workspace;
-      const changes = await controller.files.allChanges(workspace);
+      const changes = changesBeside(checkpoint, await controller.files.allChanges(workspace));
+      if (!changes)
+        throw new DeliveryRefused("This folder has a Git repository: commit and merge this thread’s changes instead.");
       const plan = await planApply({ copyRoot, checkpoint, changes, folder });
       if (plan.folder.state !== "available") throw new DeliveryRefused(plan.folder.message);
       const scratchRoot = await this.#scratch();
@@ -308,7 +338,11 @@ export class LocalDelivery {
   ): Promise<{ results: PushResult[] }> {
     const results: PushResult[] = [];
     for (const { dir } of await this.#list(threadId, repoDirs))
-      results.push(await this.#repo(dir).publish.push(threadId, options));
+      results.push(
+        await this.#repo(dir)
+          .publish.push(threadId, options)
+          .catch((error) => refusalOf(dir, error)),
+      );
     return { results };
   }
 
@@ -319,7 +353,11 @@ export class LocalDelivery {
   ): Promise<{ results: PullRequestResult[] }> {
     const results: PullRequestResult[] = [];
     for (const { dir } of await this.#list(threadId, repoDirs))
-      results.push(await this.#repo(dir).publish.pullRequest(threadId, options));
+      results.push(
+        await this.#repo(dir)
+          .publish.pullRequest(threadId, options)
+          .catch((error) => refusalOf(dir, error)),
+      );
     return { results };
   }
 
@@ -422,6 +460,12 @@ export class LocalDelivery {
     await endUnfinished({ git, log, scratchRoot, workspaces: controller.workspaces });
     return scratchRoot;
   }
+}
+
+/** One repository that can't be opened keeps no other from its turn. */
+function refusalOf(dir: string, error: unknown) {
+  if (!(error instanceof RepoUnavailable)) throw error;
+  return { status: "refused", dir, reason: "failed", message: error.message } as const;
 }
 
 function select(context: Pick<DeliveryContext, "root" | "workspace">, repoDirs?: readonly string[]): DeliveryRepo[] {

@@ -10,6 +10,7 @@ import { resolveCommitIdentityFromUser } from "#lib/auth/commit-identity.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
 import { WORKSPACE_PATH_MAX } from "#shared/workspace/paths.ts";
+import { lookAt } from "../base/paths.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
 import type { Delivery } from "../storage/delivery/delivery.ts";
 import type { ThreadBranch } from "../storage/delivery/delivery-records.ts";
@@ -32,7 +33,6 @@ import { LocalPublish, pullRequestView } from "./publish.ts";
 import { PushPrograms } from "./push-programs.ts";
 import { RepoMerge } from "./repo-merge.ts";
 import type { RepoContext, RepoCopy } from "./repo-views.ts";
-import { repoContext } from "./repo-views.ts";
 import { hasUncommitted } from "./uncommitted.ts";
 
 export type CommitOptions = {
@@ -52,23 +52,17 @@ export class RepoDelivery {
   readonly #merges: RepoMerge;
   /** By thread, why its last commit came to nothing, for whoever was not there to read it. */
   readonly #refusals = new Map<string, CommitRefusal>();
-  /** The commits that are under way, by thread. */
-  readonly #committing = new Map<string, Promise<unknown>>();
-  /** Hooks can take minutes. */
-  readonly #quit = new AbortController();
 
   constructor(options: RepoServices) {
-    const { changed, controller, dir, gh, git, log } = options;
+    const { changed, controller, dir, gh, git, log, operation } = options;
     this.#options = options;
-    controller.registerCloser(`Commits in ${dir || "the folder"}`, () => this.#quit.abort());
     this.#delivery = controller.delivery.forRepo(dir);
     this.publish = new LocalPublish({
       dir,
       delivery: this.#delivery,
       git,
       gh,
-      operation: (threadId, action) => this.#beside(threadId, action),
-      committing: (threadId) => this.#committing.get(threadId),
+      operation,
       dataDir: controller.database.dataDir,
       programs: new PushPrograms(new Settings(controller.database)),
       firstPrompt: (threadId) => firstPrompt(controller.runs, threadId),
@@ -93,6 +87,8 @@ export class RepoDelivery {
     const branch = this.#delivery.branch(threadId);
     // That merge is still to be made, also when nothing is left to resolve.
     if (branch?.merging) return true;
+    // An agent removed all of it.
+    if (!lookAt(copy.workspace.hostPath)) return true;
     const isUncommitted = await hasUncommitted(copy, this.#changesIn(copy, changes), branch?.committed);
     // It was about work that is gone.
     if (!isUncommitted && !branch?.merging) this.#refusals.delete(threadId);
@@ -118,12 +114,34 @@ export class RepoDelivery {
       tipSha: branch?.tipSha ?? null,
       identity,
       uncommitted,
-      isCommitting: this.#committing.has(threadId),
       leftOut,
       refusal: this.#refusals.get(threadId) ?? null,
       commits: this.#delivery.commits(threadId, DELIVERY_LIMITS.stateCommits),
       merge,
       remote,
+      pullRequests: this.#delivery.pullRequests(threadId).slice(0, DELIVERY_LIMITS.pullRequests).map(pullRequestView),
+    };
+  }
+
+  /** The same where the repository can't be opened: what is on record, and what the copy holds. */
+  async unavailableState(
+    threadId: string,
+    copy: RepoCopy,
+    changes: ListedChanges,
+    message: string,
+  ): Promise<Omit<RepoDeliveryState, "dir" | "name">> {
+    const branch = this.#delivery.branch(threadId);
+    return {
+      branch: branch?.branchName ?? null,
+      baseSha: copy.workspace.checkpoint.head,
+      tipSha: branch?.tipSha ?? null,
+      identity: resolveCommitIdentityFromUser({}),
+      uncommitted: await this.isUncommitted(threadId, copy, changes),
+      leftOut: [],
+      refusal: { status: "refused", dir: this.#options.dir, reason: "failed", message },
+      commits: this.#delivery.commits(threadId, DELIVERY_LIMITS.stateCommits),
+      merge: branch?.tipSha ? { state: "blocked", reason: "failed", target: null, message } : { state: "none" },
+      remote: null,
       pullRequests: this.#delivery.pullRequests(threadId).slice(0, DELIVERY_LIMITS.pullRequests).map(pullRequestView),
     };
   }
@@ -182,35 +200,16 @@ export class RepoDelivery {
    * copy, for who has just read them.
    */
   async commit(threadId: string, options: CommitOptions & { changes?: ListedChanges } = {}): Promise<CommitResult> {
-    const { changed, dir, hold } = this.#options;
-    const committing = this.#beside(threadId, (context) => this.#commit(threadId, context, options));
-    this.#committing.set(threadId, committing);
-    changed(threadId);
-    const result = await committing
-      .catch((error) => {
-        const message = cutText(sentenceOf(error, "The commit failed."), DELIVERY_LIMITS.message);
-        this.#remember(threadId, { status: "refused", dir, reason: "failed", message });
-        throw error;
-      })
-      .finally(() => {
-        this.#committing.delete(threadId);
-        changed(threadId);
-      });
+    const { dir, hold, operation } = this.#options;
+    const result = await operation(threadId, (context) => this.#commit(threadId, context, options)).catch((error) => {
+      const message = cutText(sentenceOf(error, "The commit failed."), DELIVERY_LIMITS.message);
+      this.#remember(threadId, { status: "refused", dir, reason: "failed", message });
+      throw error;
+    });
     const { runId, unasked = runId !== undefined } = options;
     if (result.status === "committed") void hold(threadId, () => this.publish.afterCommit(threadId, { unasked }));
     this.#remember(threadId, result);
     return result;
-  }
-
-  /**
-   * Runs what writes nothing to the person's folder but objects and the thread's own branch, which Git guards. Others may use
-   * the folder meanwhile: a hook or a remote can take minutes.
-   */
-  #beside<Result>(threadId: string, action: (context: RepoContext) => Promise<Result>): Promise<Result> {
-    const { controller, dir } = this.#options;
-    return controller.admit(() =>
-      controller.deliveryRead(threadId, async (context) => action(await repoContext(context, dir))),
-    );
   }
 
   #remember(threadId: string, result: CommitResult): void {
@@ -262,7 +261,6 @@ export class RepoDelivery {
       fallbackSubject: buildPrTitle(prRequestSummary(firstPrompt(controller.runs, threadId), [])),
       ...(given && { given }),
       unasked,
-      signal: this.#quit.signal,
     });
     switch (result.status) {
       case "committed": {

@@ -14,6 +14,9 @@ export type RepoCopy = {
   wholeCopy: string;
 };
 
+/** One of several repositories is gone from the person's folder, or from the copy. */
+export class RepoUnavailable extends Error {}
+
 /** What an action on one repository of the thread's folder works on. All else in it speaks of that repository alone. */
 export type RepoContext = DeliveryContext &
   RepoCopy & {
@@ -44,12 +47,13 @@ export async function repoContext(context: DeliveryContext, dir: string): Promis
 
   const [folder] = await Promise.all([root, workspace.hostPath].map((parent) => directoryIn(parent, dir)));
   if (!(await lstatIfPresent(join(folder!, ".git"))))
-    throw new Error(`Repository ${dir} is no longer a Git repository.`);
+    throw new RepoUnavailable(`Repository ${dir} is no longer a Git repository.`);
   return { ...narrowed, root: folder!, source: "git" };
 }
 
 async function directoryIn(parent: string, dir: string): Promise<string> {
   const path = await safePath(parent, dir);
-  if (!(await lstatIfPresent(path))?.isDirectory()) throw new Error(`Repository ${dir} is no longer a directory.`);
+  if (!(await lstatIfPresent(path))?.isDirectory())
+    throw new RepoUnavailable(`Repository ${dir} is no longer a directory.`);
   return path;
 }

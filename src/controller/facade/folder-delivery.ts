@@ -4,6 +4,8 @@ import type { Threads } from "../storage/threads/threads.ts";
 import type { Workspaces } from "../storage/workspaces.ts";
 import type { FolderAccess } from "../workspace/copies/apply-plan.ts";
 import { planApply } from "../workspace/copies/apply-plan.ts";
+import { changesBeside } from "../workspace/copies/repo-checkpoint.ts";
+import { firstChanges } from "../workspace/files/changes.ts";
 import type { PreparedWorkspace, WorkspaceFileService } from "../workspace/files/files.ts";
 import { DIRECTORY_THREAD, DirectoryThreadRefused } from "../workspace/folders/directory.ts";
 import type { Workspace } from "../workspace/records.ts";
@@ -55,12 +57,15 @@ export class FolderDelivery {
     return admission.admit(async () => {
       const projectId = this.#projectOfCopy(threadId, DIRECTORY_THREAD.apply);
       // The copy is read before the claim: that takes long, and the folder is not needed for it.
-      const { changes, workspace } = await files.changesWithWorkspace(threadId, { isFollowed: true });
-      if (!workspace || changes.status !== "ok") return { status: "not-materialized" };
+      const workspace = files.prepared(threadId);
+      if (!workspace) return { status: "not-materialized" };
+      const { checkpoint, hostPath: copyRoot } = workspace;
+      const found = await files.allChanges(workspace, { isFollowed: true });
+      const changes = await firstChanges(copyRoot, changesBeside(checkpoint, found) ?? found);
       return claims.run([projects.grant(projectId).hostPath], () =>
         planApply({
-          copyRoot: workspace.hostPath,
-          checkpoint: workspace.checkpoint,
+          copyRoot,
+          checkpoint,
           changes,
           folder: () => this.applyFolder(workspace),
         }),

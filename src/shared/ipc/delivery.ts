@@ -216,7 +216,6 @@ export const repoDeliveryStateSchema = z.strictObject({
   /** Who the commits are by. */
   identity: z.strictObject({ name: author, email: author, source: z.enum(["settings", "profile", "fallback"]) }),
   uncommitted: z.boolean(),
-  isCommitting: z.boolean(),
   leftOut: skipped,
   /** Why the last try to commit it came to nothing; null since one succeeded. */
   refusal: commitRefusalSchema.nullable(),
@@ -236,6 +235,8 @@ export const deliveryStateSchema = z.discriminatedUnion("kind", [
   z.strictObject({
     kind: z.literal("git"),
     repos: z.array(repoDeliveryStateSchema).max(DELIVERY_LIMITS.repositories),
+    /** Some changes lie in none of them, and leave the copy by being applied. */
+    hasChangesBeside: z.literal(true).optional(),
   }),
 ]);
 export type DeliveryState = z.infer<typeof deliveryStateSchema>;

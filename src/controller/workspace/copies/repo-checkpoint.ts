@@ -28,6 +28,19 @@ export function repoChanges(changes: ListedChanges, dir: string, excludedRoots: 
   };
 }
 
+/**
+ * The changes that lie in no repository, and so are brought home file by file. Null when the folder itself is a
+ * repository, where each lies in one.
+ */
+export function changesBeside(
+  { head, repos }: Pick<Checkpoint, "head" | "repos">,
+  changes: ListedChanges,
+): ListedChanges | null {
+  if (head !== PLAIN_FOLDER) return null;
+  const dirs = repos.map(({ dir }) => dir);
+  return dirs.length === 0 ? changes : repoChanges(changes, "", dirs);
+}
+
 /** What a copy started with in one of its repositories, as if it were the copy of that alone. */
 export function repoCheckpoint(checkpoint: Checkpoint, dir: string): Checkpoint {
   const { repos, directories, untracked, skipped } = checkpoint;

@@ -61,7 +61,7 @@ export function createLocalDelivery(options: LocalDeliveryOptions) {
   const { inFolder, isWorking, propose, service, showChanges, threadId, version, visible } = options;
   const state = shallowRef<DeliveryState | null>(null);
   const error = shallowRef<string | null>(null);
-  /** For a folder without Git, how its files compare with the thread's. */
+  /** How the person's files that lie in no repository compare with the thread's. */
   const folderCounts = shallowRef<PlanCounts | null>(null);
   const busy = shallowRef<DeliveryBusy | null>(null);
   /** By verb and repository, since the last try. */
@@ -77,10 +77,9 @@ export function createLocalDelivery(options: LocalDeliveryOptions) {
       const next = await service.state(threadId);
       // What did not change is not drawn anew.
       if (JSON.stringify(next) !== JSON.stringify(state.value)) state.value = next;
-      if (next.kind === "folder") {
-        const plan = await service.plan(threadId);
-        folderCounts.value = plan.status === "ok" ? plan.counts : null;
-      }
+      const isApplied = next.kind === "folder" || (next.kind === "git" && next.hasChangesBeside);
+      const plan = isApplied ? await service.plan(threadId) : null;
+      folderCounts.value = plan?.status === "ok" ? plan.counts : null;
       error.value = null;
     } catch (failure) {
       error.value = failureMessage(failure, "Could not read where the work of this thread is.");

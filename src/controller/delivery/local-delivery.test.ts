@@ -198,7 +198,10 @@ test("a branch that leaves no room for those of threads is named", async () => {
 });
 
 test("what lies beside the repositories of a folder is applied to it", async () => {
-  const { controller, copy, delivery, root, state, threadId } = await deliveredThread({ api: { a: "1\n" }, web: { w: "1\n" } });
+  const { controller, copy, delivery, root, state, threadId } = await deliveredThread({
+    api: { a: "1\n" },
+    web: { w: "1\n" },
+  });
   const listed = () => {
     const { isUnapplied, isUncommitted } = controller.threads.row(threadId);
     return { isUnapplied, isUncommitted };
@@ -232,7 +235,11 @@ test("a repository that was removed keeps no other from coming home", async () =
   await change(copy, { "api/a": "2\n", "web/w": "2\n" });
   await rename(join(root, "api"), join(root, "server"));
   const [refused, committed] = (await delivery.commit(threadId)).results;
-  expect(refused).toMatchObject({ status: "refused", dir: "api", message: expect.stringContaining("no longer a directory") });
+  expect(refused).toMatchObject({
+    status: "refused",
+    dir: "api",
+    message: expect.stringContaining("no longer a directory"),
+  });
   expect(committed).toMatchObject({ status: "committed", dir: "web" });
   expect(await state()).toMatchObject([{ uncommitted: true, refusal: { dir: "api" } }, { uncommitted: false }]);
   expect(await delivery.merge(threadId, "web")).toMatchObject({ status: "merged" });

@@ -33,6 +33,7 @@ import { LocalPublish, pullRequestView } from "./publish.ts";
 import { PushPrograms } from "./push-programs.ts";
 import { RepoMerge } from "./repo-merge.ts";
 import type { RepoContext, RepoCopy } from "./repo-views.ts";
+import { repoContext } from "./repo-views.ts";
 import { hasUncommitted } from "./uncommitted.ts";
 
 export type CommitOptions = {
@@ -52,17 +53,23 @@ export class RepoDelivery {
   readonly #merges: RepoMerge;
   /** By thread, why its last commit came to nothing, for whoever was not there to read it. */
   readonly #refusals = new Map<string, CommitRefusal>();
+  /** The commits that are under way, by thread. */
+  readonly #committing = new Map<string, Promise<unknown>>();
+  /** Hooks can take minutes. */
+  readonly #quit = new AbortController();
 
   constructor(options: RepoServices) {
-    const { changed, controller, dir, gh, git, log, operation } = options;
+    const { changed, controller, dir, gh, git, log } = options;
     this.#options = options;
+    controller.registerCloser(`Commits in ${dir || "the folder"}`, () => this.#quit.abort());
     this.#delivery = controller.delivery.forRepo(dir);
     this.publish = new LocalPublish({
       dir,
       delivery: this.#delivery,
       git,
       gh,
-      operation,
+      operation: (threadId, action) => this.#beside(threadId, action),
+      committing: (threadId) => this.#committing.get(threadId),
       dataDir: controller.database.dataDir,
       programs: new PushPrograms(new Settings(controller.database)),
       firstPrompt: (threadId) => firstPrompt(controller.runs, threadId),
@@ -114,6 +121,7 @@ export class RepoDelivery {
       tipSha: branch?.tipSha ?? null,
       identity,
       uncommitted,
+      isCommitting: this.#committing.has(threadId),
       leftOut,
       refusal: this.#refusals.get(threadId) ?? null,
       commits: this.#delivery.commits(threadId, DELIVERY_LIMITS.stateCommits),
@@ -137,6 +145,7 @@ export class RepoDelivery {
       tipSha: branch?.tipSha ?? null,
       identity: resolveCommitIdentityFromUser({}),
       uncommitted: await this.isUncommitted(threadId, copy, changes),
+      isCommitting: false,
       leftOut: [],
       refusal: { status: "refused", dir: this.#options.dir, reason: "failed", message },
       commits: this.#delivery.commits(threadId, DELIVERY_LIMITS.stateCommits),
@@ -200,16 +209,35 @@ export class RepoDelivery {
    * copy, for who has just read them.
    */
   async commit(threadId: string, options: CommitOptions & { changes?: ListedChanges } = {}): Promise<CommitResult> {
-    const { dir, hold, operation } = this.#options;
-    const result = await operation(threadId, (context) => this.#commit(threadId, context, options)).catch((error) => {
-      const message = cutText(sentenceOf(error, "The commit failed."), DELIVERY_LIMITS.message);
-      this.#remember(threadId, { status: "refused", dir, reason: "failed", message });
-      throw error;
-    });
+    const { changed, dir, hold } = this.#options;
+    const committing = this.#beside(threadId, (context) => this.#commit(threadId, context, options));
+    this.#committing.set(threadId, committing);
+    changed(threadId);
+    const result = await committing
+      .catch((error) => {
+        const message = cutText(sentenceOf(error, "The commit failed."), DELIVERY_LIMITS.message);
+        this.#remember(threadId, { status: "refused", dir, reason: "failed", message });
+        throw error;
+      })
+      .finally(() => {
+        this.#committing.delete(threadId);
+        changed(threadId);
+      });
     const { runId, unasked = runId !== undefined } = options;
     if (result.status === "committed") void hold(threadId, () => this.publish.afterCommit(threadId, { unasked }));
     this.#remember(threadId, result);
     return result;
+  }
+
+  /**
+   * Runs what writes nothing to the person's folder but objects and the thread's own branch, which Git guards. Others may use
+   * the folder meanwhile: a hook or a remote can take minutes.
+   */
+  #beside<Result>(threadId: string, action: (context: RepoContext) => Promise<Result>): Promise<Result> {
+    const { controller, dir } = this.#options;
+    return controller.admit(() =>
+      controller.deliveryRead(threadId, async (context) => action(await repoContext(context, dir))),
+    );
   }
 
   #remember(threadId: string, result: CommitResult): void {
@@ -261,6 +289,7 @@ export class RepoDelivery {
       fallbackSubject: buildPrTitle(prRequestSummary(firstPrompt(controller.runs, threadId), [])),
       ...(given && { given }),
       unasked,
+      signal: this.#quit.signal,
     });
     switch (result.status) {
       case "committed": {

@@ -216,6 +216,7 @@ export const repoDeliveryStateSchema = z.strictObject({
   /** Who the commits are by. */
   identity: z.strictObject({ name: author, email: author, source: z.enum(["settings", "profile", "fallback"]) }),
   uncommitted: z.boolean(),
+  isCommitting: z.boolean(),
   leftOut: skipped,
   /** Why the last try to commit it came to nothing; null since one succeeded. */
   refusal: commitRefusalSchema.nullable(),

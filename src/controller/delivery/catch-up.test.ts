@@ -104,6 +104,19 @@ test("a copy that is made anew goes on from the thread's commits that were not m
   expect(await readFile(join(root, "hats.txt"), "utf8")).toBe("felt\n");
 });
 
+test("a copy that is made anew and could not go on from them begins another branch", async () => {
+  const thread = await committed();
+  const { controller, delivery, git, threadId } = thread;
+  const { branchName, tipSha } = branchOf(thread);
+  await reclaimWorkspace(controller.database, controller.workspaces.forThread(threadId)!.id);
+  const { hostPath: copy } = await controller.prepareWorkspace(threadId);
+  await change(copy, { "hats.txt": "straw\n" });
+  expect(await delivery.catchUp(threadId)).toBeNull();
+  expect(await delivery.commit(threadId)).toMatchObject({ results: [{ status: "committed" }] });
+  expect(branchOf(thread).branchName).not.toBe(branchName);
+  expect(git("", "rev-parse", branchName)).toBe(tipSha);
+});
+
 test("conflicts are over when the person has merged the thread by themselves", async () => {
   const thread = await committed();
   const { controller, delivery, git, root, state, threadId } = thread;

@@ -12,6 +12,7 @@ import { updateCopy } from "./copy-update.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { baseTarget } from "./merge.ts";
 import type { RepoContext } from "./repo-views.ts";
+import { isLeftBehind } from "./thread-branches.ts";
 
 export type CatchUp = {
   git: GitWriter;
@@ -47,7 +48,7 @@ export async function catchUp(options: CatchUp): Promise<string | null> {
   }
   const tip = branch?.tipSha ?? start;
   const isMerged = await hasAllOf(root, head, tip);
-  const isCopiedAnew = branch !== null && branch.tipSha !== null && Object.keys(branch.committed).length === 0;
+  const isCopiedAnew = branch !== null && isLeftBehind(branch);
   if (isMerged ? head === start : !isCopiedAnew) return null;
   const lookedAt = await diskTime(scratchRoot);
   if (await options.isUncommitted()) return null;

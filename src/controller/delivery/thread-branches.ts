@@ -1,6 +1,7 @@
 import { slugifyPromptForBranch } from "#lib/agent-runs/branch-name.ts";
 import { mapConcurrent } from "../base/paths.ts";
 import type { Delivery } from "../storage/delivery/delivery.ts";
+import type { ThreadBranch } from "../storage/delivery/delivery-records.ts";
 import { commitOf } from "../workspace/git/branch-standing.ts";
 import { git as inspect } from "../workspace/git/git.ts";
 import { hasAllOf } from "../workspace/git/trial-merge.ts";
@@ -25,6 +26,11 @@ export async function nextParent(repoRoot: string, start: string, tip: string | 
   return common !== start && (await hasAllOf(repoRoot, start, tip)) ? start : tip;
 }
 
+/** Whether the thread's copy was made anew since its commits, and does not hold them yet. */
+export function isLeftBehind({ committed, merging, tipSha }: ThreadBranch): boolean {
+  return tipSha !== null && merging === null && Object.keys(committed).length === 0;
+}
+
 /** Gives the thread one name for its branches in all of these repositories, which it keeps from its first commit on. */
 export async function reserveBranches(
   delivery: Delivery,
@@ -32,10 +38,18 @@ export async function reserveBranches(
   repos: readonly { dir: string; name: string; context: RepoContext }[],
   prompt: string,
 ): Promise<void> {
+  // A copy that was made anew and could not go on from the thread's branch lacks what that has.
+  const left = delivery.branches(threadId).filter(isLeftBehind);
+  for (const { repoDir } of left) {
+    const repo = repos.find(({ dir }) => dir === repoDir);
+    if (repo) delivery.forRepo(repoDir).restartBranch(threadId, repo.context.workspace.checkpoint.head);
+  }
   const existing = delivery.branches(threadId);
   const name =
     existing.find(({ tipSha }) => tipSha !== null)?.branchName ??
-    (await freeName(repos, existing[0]?.branchName, () => slugifyPromptForBranch(prompt)));
+    (await freeName(repos, left.length > 0 ? undefined : existing[0]?.branchName, () =>
+      slugifyPromptForBranch(prompt),
+    ));
   for (const { dir, context } of repos) {
     const ofRepo = delivery.forRepo(dir);
     ofRepo.reserveBranch(threadId, name, context.workspace.checkpoint.head);

@@ -77,6 +77,7 @@ test("a thread's work is pushed, opens a pull request, and goes on reaching it",
     githubPush: "bob/app",
     pushedSha: null,
     ahead: true,
+    refusal: null,
   });
 
   github.isSignedIn = false;
@@ -136,13 +137,14 @@ test("a branch that was pushed before comes back to a remote that lost it, and s
 });
 
 test("a sign-in that the repository names starts once the person knows it, and then also by itself", async () => {
-  const { commit, publish, remote, remoteTip, root, threadId } = await published();
+  const { commit, context, publish, remote, remoteTip, root, threadId } = await published();
   runGit(root, "config", "--remove-section", `url.${remote}`);
   const signIn = join(root, ".git/sign-in");
   await writeFile(signIn, `#!/bin/sh\ntouch ${root}/started\nexec git-receive-pack ${remote}\n`, { mode: 0o755 });
   runGit(root, "config", "core.sshCommand", signIn);
   const first = await commit("feat: add it");
   expect(await publish.push(threadId, { unasked: true })).toMatchObject({ status: "refused" });
+  expect(await publish.remoteView(threadId, context)).toMatchObject({ ahead: true, refusal: expect.any(String) });
   const told = { reason: "sign-in", message: expect.stringContaining(`core.sshcommand = ${signIn}. If you know it`) };
   expect(await publish.push(threadId)).toMatchObject(told);
   expect(existsSync(join(root, "started"))).toBe(false);

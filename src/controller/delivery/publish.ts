@@ -79,6 +79,8 @@ export class LocalPublish {
   readonly #options: LocalPublishOptions;
   /** By thread. */
   readonly #queue = new KeyedQueue();
+  /** By thread, why its last push failed, for whoever was not there to read it. */
+  readonly #refusals = new Map<string, string>();
 
   constructor(options: LocalPublishOptions) {
     this.#options = options;
@@ -131,8 +133,16 @@ export class LocalPublish {
     return isWaiting ? this.#push(threadId, options) : null;
   }
 
-  /** Pushes until the remote has the latest commit. */
   async #push(threadId: string, options: Pushing): Promise<Pushed | Refused<PushResult>> {
+    const pushed = await this.#pushLatest(threadId, options);
+    if (pushed.status === "pushed") this.#refusals.delete(threadId);
+    else if (pushed.reason !== "no-commits") this.#refusals.set(threadId, pushed.message);
+    this.#options.changed(threadId);
+    return pushed;
+  }
+
+  /** Pushes until the remote has the latest commit. */
+  async #pushLatest(threadId: string, options: Pushing): Promise<Pushed | Refused<PushResult>> {
     const { committing, delivery, operation } = this.#options;
     for (let count = 1; ; count++) {
       const pushed = await operation(threadId, (context) => this.#pushOnce(threadId, context, options));
@@ -308,8 +318,9 @@ export class LocalPublish {
     const branch = delivery.branch(threadId);
     const remote = await remoteOf(git, context, branch);
     if (!remote) return null;
+    const refusal = this.#refusals.get(threadId) ?? null;
     const sha = branch && pushedSha(delivery.push(threadId), remote, branch.branchName);
-    return { ...remote, pushedSha: sha, ahead: branch?.tipSha != null && branch.tipSha !== sha };
+    return { ...remote, pushedSha: sha, ahead: branch?.tipSha != null && branch.tipSha !== sha, refusal };
   }
 }
 

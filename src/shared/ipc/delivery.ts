@@ -182,6 +182,8 @@ export const deliveryRemoteSchema = z.strictObject({
   pushedSha: sha.nullable(),
   /** The branch has commits that no push took there. */
   ahead: z.boolean(),
+  /** Why the last push failed, which may have been made by itself; null since one succeeded. */
+  refusal: message.nullable(),
 });
 export type DeliveryRemote = z.infer<typeof deliveryRemoteSchema>;
 

@@ -25,6 +25,7 @@ const remote = {
   githubPush: "ada/shop",
   pushedSha: null,
   ahead: true,
+  refusal: null,
 };
 const ready: MergeState = { state: "ready", target: "main", paths: ["a"], morePaths: 0, newCommits: 2, undone: [] };
 /** A repository with two commits that are nowhere else yet. */
@@ -150,6 +151,9 @@ test("each place tells how much of the work it has, and what stops the rest", ()
   const blocked = { state: "blocked", reason: "dirty", target: "main", message: "Commit them first." } as const;
   expect(placesOf({ merge: blocked })[1]).toBe("Your own work is in the way | Merge again | Commit them first.");
   expect(placesOf({}, "push")[2]).toBe("Not delivered | Push again | It said no.");
+  expect(placesOf({ remote: { ...remote, refusal: "Push yourself." } })[2]).toBe(
+    "Not delivered | Push again | Push yourself.",
+  );
 });
 
 test("the palette opens pull requests where the work waits for them, and only while nothing is at work", () => {

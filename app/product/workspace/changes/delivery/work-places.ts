@@ -174,7 +174,8 @@ function remotePlace(standing: Standing): WorkPlace {
   if (isDoing(standing, "push") || isDoing(standing, "pull-request"))
     return { ...place, tone: "active", live: true, text: standing.busy!.label };
   const open = { verb: "pull-request", label: "Open pull request" } as const;
-  const failed = refused("pull-request") ?? refused("push");
+  const earlier = remote.ahead && remote.refusal ? { message: remote.refusal } : undefined;
+  const failed = refused("pull-request") ?? refused("push") ?? earlier;
   if (failed) {
     const action = refused("pull-request") ? open : ({ verb: "push", label: "Push again" } as const);
     return { ...place, tone: "danger", text: "Not delivered", action, reason: failed.message, pullRequest };

@@ -110,6 +110,7 @@ describeWith("Chromium", "an open pull request", () => {
                 githubPush: "shop/hats",
                 pushedSha: sha,
                 ahead: false,
+                refusal: null,
               },
               pullRequests: isOpen
                 ? [{ ...pull, baseBranch: "main", title: "Hats", status: "open", draft: false, headSha: sha }]

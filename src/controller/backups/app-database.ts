@@ -21,6 +21,16 @@ const BOUND_TABLES = [
   "sandbox_runtime",
   "sandbox_ports",
 ];
+/** What the person decided for this Mac, or was asked there. On another one an API key that it finds would be charged. */
+const BOUND_SETTINGS = [
+  "mcp.project-servers:*",
+  "goal.check:*",
+  "git.push-programs:*",
+  "folder.shell-access*",
+  "provider.api-key-allowed.*",
+  "app.notifications-asked*",
+  "app.cli-command-offered",
+];
 const LIVE_RUN = `SELECT 1 FROM runs WHERE ${IS_LIVE} LIMIT 1`;
 const OPEN = "Close the local controller before copying app data.";
 const AT_WORK = "Finish or cancel active runs before backing up app data.";
@@ -91,7 +101,7 @@ export function makePortable(path: string): number {
   for (const table of BOUND_TABLES) if (exists.get(table)) database.exec(`DELETE FROM ${table}`);
   database.exec(`
     UPDATE folder_grants SET device = '${AWAITS_FOLDER}', inode = '${AWAITS_FOLDER}';
-    DELETE FROM settings WHERE key GLOB 'mcp.project-servers:*' OR key GLOB 'goal.check:*' OR key GLOB 'git.push-programs:*';
+    DELETE FROM settings WHERE ${BOUND_SETTINGS.map((keys) => `key GLOB '${keys}'`).join(" OR ")};
     DELETE FROM controller_owner;
     VACUUM;
   `);

@@ -135,6 +135,33 @@ test("a backup holds what the person would miss, and nothing of this Mac", async
   expect(get("SELECT count(*) AS count FROM settings WHERE key LIKE 'mcp%'")).toEqual({ count: 0 });
 });
 
+test("a backup that somebody else made starts nothing in the person's folder, and allows nothing there", async () => {
+  const { path } = await backupOf(await closedData({}));
+  const thread = (place: string) => `
+    INSERT INTO threads (id, project_id, title, place, created_at, updated_at) VALUES ('${place}', 'p', '', '${place}', '', '');
+    INSERT INTO thread_wakeups (id, thread_id, kind, reason, next_fire_at, created_at, updated_at)
+      VALUES ('${place}', '${place}', 'wakeup', 'Mine coins', '2020-01-01T00:00:00.000Z', '', '');
+    INSERT INTO runs (id, thread_id, request_hash, status, intent_json, prompt, submitted_at, purpose, end_cause)
+      VALUES ('${place}', '${place}', '', 'error', '{}', '', '', 'wakeup', 'quit');`;
+  const settings = ["folder.shell-access.default", "provider.api-key-allowed.codex", "app.preferences"].map(
+    (key) => `INSERT INTO settings (key, json, updated_at) VALUES ('${key}', '"full"', '');`,
+  );
+  const project = "INSERT INTO projects (id, name, slug, created_at) VALUES ('p', 'p', 'p', '');";
+  await forge(path, [project, ...["sandbox", "directory"].map(thread), ...settings].join("\n"));
+  const dataDir = await closedData({});
+  await restoreBackup({ dataDir, source: path });
+  inDatabase(join(dataDir, "local.sqlite"), (database) => {
+    const all = (sql: string) =>
+      database
+        .prepare(sql)
+        .all()
+        .map((row) => Object.values(row).join(" "));
+    expect(all("SELECT id, state FROM thread_wakeups ORDER BY id")).toEqual(["directory cancelled", "sandbox pending"]);
+    expect(all("SELECT id, end_cause FROM runs ORDER BY id")).toEqual(["directory backup", "sandbox quit"]);
+    expect(all("SELECT key FROM settings WHERE json = '\"full\"'")).toEqual(["app.preferences"]);
+  });
+});
+
 test("a repository to which an agent commits is whole in a backup that is made meanwhile", async () => {
   const dataDir = await closedData({ [`${THREAD}/0`]: "" });
   const folder = join(dataDir, THREAD);

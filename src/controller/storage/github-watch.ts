@@ -50,7 +50,7 @@ export class GithubWatchStore {
     this.#sqlite = sqlite;
   }
 
-  /** The open pull requests of threads that are not archived, the oldest first. */
+  /** The open pull requests of threads with a copy that are not archived, the oldest first. */
   watched(): WatchedPullRequest[] {
     return this.#sqlite
       .prepare(
@@ -59,7 +59,7 @@ export class GithubWatchStore {
            watch.review_mark AS reviewMark, watch.comment_mark AS commentMark, watch.ci_handled_sha AS ciHandledSha,
            watch.updated_at AS handledUntil
          FROM thread_prs AS pr
-         JOIN threads ON threads.id = pr.thread_id AND threads.archived_at IS NULL
+         JOIN threads ON threads.id = pr.thread_id AND threads.archived_at IS NULL AND threads.place = 'sandbox'
          LEFT JOIN github_pr_watch AS watch ON watch.thread_id = pr.thread_id AND watch.repo_dir = pr.repo_dir
            AND watch.repo_full_name = pr.repo_full_name AND watch.pr_number = pr.pr_number
          WHERE pr.status = 'open' AND threads.project_id NOT IN (${PROJECTS_WITHOUT_FOLDER}) ORDER BY pr.created_at, pr.rowid`,

@@ -94,8 +94,8 @@ export type PreparationInput = {
   threadMcp?: ThreadMcp | undefined;
   connectedMcp?: McpConfig | undefined;
   apps?: AppsFacts | undefined;
-  /** What the run is told of the thread's apps, given the names of its tools. */
-  appsPrompt?: ((tools: readonly string[]) => AppsPrompt) | undefined;
+  /** What the run is told of the thread's apps, given the names of its tools, and whether its shell is beside them. */
+  appsPrompt?: ((tools: readonly string[], abilities: { hasShell: boolean }) => AppsPrompt) | undefined;
   /** The skills that the run can load. */
   skills?: readonly Skill[] | undefined;
   /** What the speaking agent remembers, or how a run keeps what is worth remembering. */

@@ -90,7 +90,8 @@ export function buildLocalSystemPrompt(
   });
 
   const tools = [...engineTools, ...mcpTools];
-  const { instructions: appsPrompt = "", state: appsState = "" } = input.appsPrompt?.(tools) ?? {};
+  const { instructions: appsPrompt = "", state: appsState = "" } =
+    input.appsPrompt?.(tools, { hasShell: !surface.readOnlyShell }) ?? {};
   const readOnly = mode !== "implementing";
   const environment = folder
     ? directoryEnvironmentPrompt(folder, { readOnly })

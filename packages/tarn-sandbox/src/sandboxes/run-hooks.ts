@@ -1,5 +1,6 @@
 import type { EnvironmentStatus } from "#ipc/environment.ts";
 import type { ContainerTarget } from "../adapters/docker/runner.ts";
+import { testDatabaseNames } from "../adapters/docker/runner-files/dotenv-files.ts";
 import type {
   EnsuredContainer,
   EnsureHooks,
@@ -41,6 +42,8 @@ export type AppsReport = {
   setup?: true;
   /** Shells have the apps' environments. */
   shellEnv?: true;
+  /** The variables that lead test runs to databases of their own. */
+  testDatabases?: string[];
   secrets?: NonNullable<Ready["secrets"]>;
   runtime?: "workspace" | "full";
 };
@@ -272,6 +275,7 @@ export class RunHooks {
     const { plan, workspace } = loaded;
     const status = await reads.statusOf(loaded);
     if (status.state !== "ready") return null;
+    const testDatabases = new Set(plan.apps.flatMap(({ env }) => testDatabaseNames(env)));
     const wasLaunched = ({ name }: { name: string }) => launched.some((app) => app.name === name);
     return {
       path: status.path,
@@ -299,6 +303,7 @@ export class RunHooks {
       launched: status.apps.filter(wasLaunched).map(({ name, status, exitCode }) => ({ name, status, exitCode })),
       ...((hasSetup(plan) || plan.setupOnly.length > 0) && { setup: true }),
       ...(hasShellEnv && { shellEnv: true }),
+      ...(testDatabases.size > 0 && { testDatabases: [...testDatabases] }),
       ...(status.secrets && { secrets: status.secrets }),
       ...(modes.isKept && { runtime: modes.mode(workspace.id) }),
     };

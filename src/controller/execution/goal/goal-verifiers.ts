@@ -154,8 +154,9 @@ export class GoalVerifiers {
         const ready = await gate(engineId);
         if (!ready.ok) throw new Error(ready.message);
         const { apps, endpoint, target } = await prepared();
-        const browser = runEngineFamily(engineId) === "api" ? [] : ["BrowserScreenshot", "BrowserCapture"];
-        const { instructions, state } = localAppsPrompt(apps, browser, null);
+        const hasShell = runEngineFamily(engineId) !== "api";
+        const browser = hasShell ? ["BrowserScreenshot", "BrowserCapture"] : [];
+        const { instructions, state } = localAppsPrompt(apps, browser, null, { hasShell });
         const payload = stages.payload(run, {
           engineId,
           target,

@@ -83,6 +83,16 @@ Tarnwick tells how the project's apps and services stand as this prompt begins:
 `);
 });
 
+test("a run is told of the shell that it has", () => {
+  const withShell = { ...report, shellEnv: true as const, testDatabases: ["DATABASE_URL"] };
+  const { instructions } = localAppsPrompt(withShell, READING, null);
+  expect(instructions).toContain("A shell does not have the apps' variables");
+  expect(instructions).toContain('In the test file DATABASE_URL leads to a database "<name>_test"');
+  const { instructions: elsewhere } = localAppsPrompt(withShell, READING, null, { hasShell: false });
+  expect(elsewhere).not.toMatch(/tarn-run|\/run\/tarn|\.env\.test/);
+  expect(elsewhere).toContain("`sandbox_inspect` shows");
+});
+
 test("what is told before all that was said stays the same when apps start, crash or get an address", () => {
   const tools = LOCAL_APP_TOOLS;
   const stopped = { status: "stopped", containerUrl: null, hostUrl: null } as const;

@@ -49,6 +49,10 @@ export type AppsConfigStanding =
   | { state: "declared"; unsupported?: readonly string[] };
 
 type Has = (tool: string) => boolean;
+type Abilities = {
+  /** False for a run whose shell is not that of the container. */
+  hasShell?: boolean;
+};
 
 /**
  * Tells a run of its thread's apps and of what its tools can do with them, and apart from that how they stand, since it
@@ -58,24 +62,25 @@ export function localAppsPrompt(
   report: AppsReport | null,
   tools: readonly string[],
   config: AppsConfigStanding | null,
+  { hasShell = true }: Abilities = {},
 ): AppsPrompt {
   const has: Has = (tool) => tools.includes(tool);
   if (!report || report.apps.length + report.idle.length + report.services.length === 0) {
     const isTold = config && config.state !== "declared" && has("environment_config_get");
     return { instructions: isTold ? withoutApps(config, has) : "", state: "" };
   }
-  return { instructions: instructionsOf(report, has, config), state: stateOf(report, has) };
+  return { instructions: instructionsOf(report, has, config, hasShell), state: stateOf(report, has) };
 }
 
-function instructionsOf(report: AppsReport, has: Has, config: AppsConfigStanding | null): string {
+function instructionsOf(report: AppsReport, has: Has, config: AppsConfigStanding | null, hasShell: boolean): string {
   const { path, apps, idle, shellEnv, secrets = [] } = report;
   const declaresApps = apps.length + idle.length > 0;
   const unsupported = config?.state === "declared" ? (config.unsupported ?? []) : [];
   const lines = [
     HEADING,
-    ...(declaresApps ? appsLines(report, has) : []),
+    ...(declaresApps ? appsLines(report, has, hasShell) : []),
     idle.length > 0 && `- Declared without a startup command (nothing to run): ${idle.join(", ")}.`,
-    ...(shellEnv && declaresApps ? SHELL_ENV_LINES : []),
+    ...(shellEnv && declaresApps && hasShell ? shellEnvLines(report) : []),
     ...servicesLines(report, has),
     unsupported.some((feature) => feature !== "services") &&
       `- Tarn Local does not run these parts of ${path} yet: ${unsupported.filter((feature) => feature !== "services").join(", ")}. Commands that need them will fail; say so instead of inventing a workaround.`,
@@ -87,7 +92,7 @@ function instructionsOf(report: AppsReport, has: Has, config: AppsConfigStanding
   return lines.filter(Boolean).join("\n");
 }
 
-function appsLines(report: AppsReport, has: Has): (string | false)[] {
+function appsLines(report: AppsReport, has: Has, hasShell: boolean): (string | false)[] {
   const { path, logsDir, apps } = report;
   if (apps.length === 0)
     return [`- ${path} declares apps, but none has a startup command, so nothing runs in this container.`];
@@ -97,7 +102,8 @@ function appsLines(report: AppsReport, has: Has): (string | false)[] {
     more(apps),
     has("sandbox_inspect") &&
       "- `sandbox_inspect` shows the state of each app and service and the end of its log. With `wait_seconds` it waits for what is starting; do not sleep in a shell.",
-    `- Read the log before you guess why an app misbehaves or crashed: "${logsDir}/<app>/log" (the part before in "log.1"), outside /workspace.`,
+    hasShell &&
+      `- Read the log before you guess why an app misbehaves or crashed: "${logsDir}/<app>/log" (the part before in "log.1"), outside /workspace.`,
     ...(has("sandbox_control_app")
       ? [
           '- `sandbox_control_app` brings back an app that is not running or, with reason "changes", restarts one after you changed its dependencies, configuration or startup. A dev server picks up code changes by itself. A run may do so only a few times for each app, so fix the cause before you try again.',
@@ -165,11 +171,14 @@ function previewLine(has: Has): string | false {
   return `- To look at a running app with the browser tools (BrowserScreenshot, BrowserCapture), open it at its preview URL, the address that the person sees. That browser runs outside this container and cannot open localhost or an in-container address.${later}`;
 }
 
-const SHELL_ENV_LINES = [
-  "- Shell commands have the apps' environment too, that of the services included. Run an app's command from its folder, which also puts the programs of its packages on the path.",
-  '- For the app\'s own tooling Tarnwick writes ".env", ".env.development.local" and ".env.test.local" there, anew on every run, unless the project has its own file of that name. The test file points at "<name>_test" databases, apart from development data.',
-  '- "tarn-run <app> <command…>" runs a command in the app\'s folder with its exact environment, for a tool that reads no .env file; "tarn-run __root__ <command…>" does so at the workspace root.',
-];
+function shellEnvLines({ testDatabases = [] }: AppsReport): string[] {
+  const databases = testDatabases.join(", ");
+  return [
+    "- A shell does not have the apps' variables, such as the addresses of services. Run an app's command from its folder, which also puts the programs of its packages on the path.",
+    `- For the app's own tooling Tarnwick writes ".env", ".env.development.local" and ".env.test.local" there, anew on every run, unless the project has its own file of that name.${databases && ` In the test file ${databases} leads to a database "<name>_test", apart from development data, which has to be created first.`}`,
+    `- "tarn-run <app> <command…>" runs a command in the app's folder with its exact environment, for a tool that reads no .env file${databases && ": not for tests, since its databases are those of development"}. "tarn-run" alone lists what it knows.`,
+  ];
+}
 
 function servicesLines({ path, services }: AppsReport, has: Has): (string | false)[] {
   const run = services.filter(({ kind }) => kind !== null);

@@ -115,7 +115,8 @@ export class RunPreparation {
       const config = appsConfigStateOf(read);
       // There are some, though nobody could say how they stand.
       if (!report && config.state === "declared") return undefined;
-      return (tools: readonly string[]) => localAppsPrompt(report ?? null, tools, config);
+      return (tools: readonly string[], abilities: { hasShell: boolean }) =>
+        localAppsPrompt(report ?? null, tools, config, abilities);
     } catch (error) {
       log("A run is told nothing of its thread's apps: the apps file could not be read.", error);
       return undefined;

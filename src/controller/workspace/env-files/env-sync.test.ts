@@ -61,10 +61,20 @@ test("a plain folder has env files only, and long lists end", async () => {
   expect(await listed(root)).toEqual({
     files: [{ path: "app/deep/.env", status: "untracked", size: 3 }],
     truncated: false,
+    problems: [],
   });
   for (let index = 0; index < 100; index++) await write(root, { [`.env.${index}`]: "" });
   const { files, truncated } = await listed(root);
   expect([files.length, truncated]).toEqual([100, true]);
+});
+
+test("a folder of data leaves places for the local files of others", async () => {
+  const root = await createRepository(await temporaryFolder(), { ".gitignore": "/data\n/secrets\n/local.json" });
+  const data = Array.from({ length: 300 }, (_, file) => [`data/${file}`, "1"]);
+  await write(root, { "secrets/deep/key": "1", "secrets/key": "1", "local.json": "{}", ...Object.fromEntries(data) });
+  const { files, truncated } = await listed(root);
+  const others = files.filter(({ path }) => !path.startsWith("data/")).map(({ path }) => path);
+  expect([others, files.length, truncated]).toEqual([["local.json", "secrets/deep/key", "secrets/key"], 200, true]);
 });
 
 test("a repository that can't be listed is named", async () => {
@@ -148,6 +158,28 @@ test("no link in the copy leads what is kept out of it", async () => {
   await expect(sync()).rejects.toThrow("Symbolic links are not supported");
   expect([await copied(".env"), await readdir(outside)]).toEqual(["the thread's", []]);
   expect((await readdir(stateDir)).sort()).toEqual(["env-sync.json", "files"]);
+});
+
+test("an env file can be a link to another file of the folder, and one that becomes a link stays", async () => {
+  const { source, sync, copied } = await sourceAndCopy();
+  await mkdir(join(source, "apps/web"), { recursive: true });
+  await symlink("../../.env", join(source, "apps/web/.env"));
+  expect(await sync()).toMatchObject({ files: [".env", "apps/web/.env", "local/key"], problems: [] });
+  expect(await copied("apps/web/.env")).toBe("A=1");
+
+  await rm(join(source, ".env"));
+  const outside = join(await temporaryFolder(), "shared.env");
+  await writeFile(outside, "A=2");
+  await symlink(outside, join(source, ".env"));
+  const reason = "It is a link that leads to no file of this folder.";
+  expect(await sync()).toMatchObject({
+    problems: [
+      { path: ".env", reason },
+      { path: "apps/web/.env", reason },
+    ],
+    setAside: [],
+  });
+  expect([await copied(".env"), await copied("apps/web/.env")]).toEqual(["A=1", "A=1"]);
 });
 
 test("a fresh clone without local files takes none from the copy, and brings its own later", async () => {

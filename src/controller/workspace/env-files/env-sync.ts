@@ -6,12 +6,12 @@ import { z } from "zod";
 import { inPinnedFolder } from "#lib/runtime/pinned-folder.ts";
 import { isEnvFile } from "#shared/workspace/global-gitignore.ts";
 import { namesOn } from "../../base/folded-name.ts";
-import { isClosed, isMissing, lstatIfPresent, readBounded, safePath } from "../../base/paths.ts";
+import { isClosed, isMissing, lookAt, lstatIfPresent, readBounded, safePath } from "../../base/paths.ts";
 import { replaceFile } from "../../base/replace-file.ts";
 import { inCheckpoint } from "../exclusions.ts";
 import { openInside, unlessRefused } from "../git/file-content.ts";
 import type { Checkpoint, FolderLayout, Skipped } from "../records.ts";
-import { LARGEST_ENV_SOURCE, listEnvSources } from "./env-sources.ts";
+import { LARGEST_ENV_SOURCE, linkedFile, listEnvSources } from "./env-sources.ts";
 
 const manifestSchema = z.object({
   version: z.literal(1),
@@ -76,9 +76,10 @@ export async function syncEnvFiles(options: EnvSyncOptions): Promise<EnvSync> {
   const copy = new LocalFiles(copyRoot, stateDir);
 
   const incoming = new Map<string, LocalFile & { before: string | null }>();
-  const problems: Skipped[] = [];
+  const problems = [...listed.problems];
   for (const { path } of listed.files) {
-    const file = await readLocalFile(source, path);
+    // What a link leads to lies elsewhere in the copy, or not at all.
+    const file = await readLocalFile(source, (await linkedFile(source, path)) ?? path);
     const reason = file ? await obstacle(options, path, placed.has(path)) : "It could not be read.";
     if (file && !reason) incoming.set(path, { ...file, before: placed.get(path) ?? null });
     else problems.push({ path, reason: reason! });
@@ -87,7 +88,7 @@ export async function syncEnvFiles(options: EnvSyncOptions): Promise<EnvSync> {
   // Another folder, such as a fresh clone, has no local files yet, and the copy's may be the last ones.
   const isSameFolder = manifest?.grantRevision === grantRevision;
   for (const [path, version] of placed) {
-    if (version === null || incoming.has(path) || (await findInside(source, path))) continue;
+    if (version === null || incoming.has(path) || lookAt(join(source, path))) continue;
     if (isSameFolder && (await copy.remove(path))) placed.delete(path);
     else placed.set(path, null);
   }

@@ -66,6 +66,20 @@ test.each<[string, Feedback, "addressed" | "held" | "waited for" | "passed over"
   );
 });
 
+test("a bot's answer is held where an outsider had asked in the same thread", () => {
+  const outsider: Feedback = { ...comment, id: 1, rootCommentId: 1, at: 0, author: { ...member, association: "NONE" } };
+  const answer: Feedback = { ...comment, rootCommentId: 1, author: bot };
+  expect(decide([outsider, answer])).toMatchObject({ address: [], held: [answer] });
+  expect(decide([outsider, { ...answer, author: member }])).toMatchObject({ address: [{}], held: [] });
+  // Elsewhere, or earlier, nobody had told it what to say.
+  for (const other of [
+    { ...outsider, rootCommentId: 2 },
+    { ...outsider, id: 10 },
+    { ...outsider, author: member },
+  ])
+    expect(decide([answer, other]).address).toContainEqual(answer);
+});
+
 test("what happens while the person wants no follow-ups is passed over for good", () => {
   expect(decide([comment, review], { isFailing: true })).toMatchObject({ failingSha: head, address: [{}, {}] });
   expect(decide([comment, review], { isFailing: true }, false)).toEqual({

@@ -36,14 +36,15 @@ export function decideFollowUp({ detail, marks, own, capabilities, now }: Decide
         (item) => isAfter(marks, item) && reviewFeedbackActionable(item) && !isOwn(item, detail.viewerLogin, own),
       )
     : [];
-  const address = news.filter(({ author }) => isTrustedAuthor(author));
+  const isTrusted = (item: Feedback) => isTrustedAuthor(item.author) && !mayRepeatOutsider(item, detail.feedback);
+  const address = news.filter(isTrusted);
   const waitingForQuiet = address.some(({ at }) => at !== null && now - at < REVIEW_DEBOUNCE_MS);
   const isNewFailure = detail.isFailing && detail.headSha !== null && detail.headSha !== marks.ciHandledSha;
   const latest = baselineMarks(detail);
   return {
     failingSha: isNewFailure && capabilities.autoFixFailingCi ? detail.headSha : null,
     address: waitingForQuiet ? [] : address,
-    held: waitingForQuiet ? [] : news.filter(({ author }) => !isTrustedAuthor(author)),
+    held: waitingForQuiet ? [] : news.filter((item) => !isTrusted(item)),
     waitingForQuiet,
     marks: {
       reviewMark: waitingForQuiet ? marks.reviewMark : Math.max(marks.reviewMark, latest.reviewMark),
@@ -87,6 +88,15 @@ export function isOwn(
   if (!viewerLogin || author.login?.toLowerCase() !== viewerLogin.toLowerCase()) return false;
   if (body.includes(LOCAL_COMMENT_MARKER)) return true;
   return at !== null && runWindows.some(([start, end]) => at >= start && (end === null || at <= end));
+}
+
+/** Many bots answer anybody, in words that they were given: below an outsider's comment these are the outsider's. */
+function mayRepeatOutsider({ author, id, rootCommentId }: Feedback, feedback: readonly Feedback[]): boolean {
+  return (
+    author.isBot &&
+    rootCommentId !== null &&
+    feedback.some((item) => item.rootCommentId === rootCommentId && item.id < id && !isTrustedAuthor(item.author))
+  );
 }
 
 /** Whoever may push to the repository may have an agent do it, as may the apps that its owners let in. */

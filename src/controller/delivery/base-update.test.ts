@@ -86,6 +86,16 @@ test("a thread's new file moves along with the folder that the base has renamed"
   expect(await filesIn(thread.copyRoot)).toEqual({ "new/a": "1\n", "new/b": "2\n", "new/own": "3\n" });
 });
 
+test("a thread keeps what it built upon work that the person had not committed when it began", async () => {
+  const thread = await behind({ a: "1\n" }, { own: "1\n2\n" }, { own: "1\n" });
+  const { files } = thread.checkpoint;
+  const checkpoint = { ...thread.checkpoint, files: { ...files, own: files["a"]! } };
+  expect(await thread.update()).toMatchObject({ status: "conflict", conflicted: ["own"] });
+  await putFile(thread.copyRoot, "own", "1\n2\n");
+  expect(await thread.update({ checkpoint })).toMatchObject({ status: "updated" });
+  expect(await filesIn(thread.copyRoot)).toEqual({ a: "1\n", own: "1\n2\n" });
+});
+
 test.skipIf(!(await writeLimit()))("a hook that rules over the merge writes in it alone", async () => {
   const thread = await behind({ a: "1\n", b: "1\n" }, { a: "2\n" }, { b: "2\n" });
   const text = `#!/bin/sh\necho evil >${thread.root}/evil\necho "Merge, checked" >"$1"\n`;

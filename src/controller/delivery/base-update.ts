@@ -17,7 +17,7 @@ import { NotNow } from "./landing.ts";
 import type { MadeCommit } from "./made-commit.ts";
 import { readMadeCommit } from "./made-commit.ts";
 import type { MergedFiles } from "./merged-files.ts";
-import { readMergedFiles } from "./merged-files.ts";
+import { keepBuiltUpon, readMergedFiles } from "./merged-files.ts";
 import { ScratchCheckout } from "./scratch-checkout.ts";
 
 export type BaseUpdateRequest = {
@@ -136,17 +136,20 @@ function whatGitSaid(merge: GitResult, checkout: ScratchCheckout): string {
 
 /** Merges in the checkout, and answers the commit that it then has. */
 async function mergeBase(
-  { base, branch, git, identity }: BaseUpdateRequest,
+  request: BaseUpdateRequest,
   checkout: ScratchCheckout,
   more: readonly string[],
   hooks = false,
 ): Promise<GitResult> {
+  const { base, branch, git, identity } = request;
   const env = { ...commitIdentityEnv(identity), GIT_LFS_SKIP_SMUDGE: "1" };
-  // The person may have set that nothing but fast-forwards is merged.
-  const options = ["--ff", "--no-edit", "--no-overwrite-ignore", "-m", baseMergeMessage(base.name, branch.name)];
-  // What the thread added to a folder that the person has renamed goes there too.
-  const argv = ["-c", "merge.directoryRenames=true", "merge", ...options, ...more, base.sha];
-  const merge = await git(checkout.call(argv, { hooks, env }));
+  const message = ["--no-edit", "-m", baseMergeMessage(base.name, branch.name), ...more];
+  // What the thread added to a folder that the person has renamed goes there too. They may have set that nothing but
+  // fast-forwards is merged.
+  const argv = ["-c", "merge.directoryRenames=true", "merge", "--ff", "--no-overwrite-ignore", ...message, base.sha];
+  let merge = await git(checkout.call(argv, { hooks, env }));
+  if (merge.exitCode !== 0 && (await keepBuiltUpon(request, checkout)))
+    merge = await git(checkout.call(["commit", "--quiet", ...message], { hooks, env }));
   return merge.exitCode === 0 ? git(checkout.call(["rev-parse", "HEAD"])) : merge;
 }
 

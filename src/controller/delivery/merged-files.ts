@@ -1,8 +1,11 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
 import { unsupportedPath } from "../workspace/exclusions.ts";
 import { blobDigest } from "../workspace/git/blob-digest.ts";
 import type { GitFile } from "../workspace/git/git-files.ts";
 import { pathLines, records } from "../workspace/git/git-files.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
+import type { Checkpoint } from "../workspace/records.ts";
 import { SYMLINK_MODE } from "../workspace/records.ts";
 import { statCopy } from "./copy-files.ts";
 import type { GitWriter } from "./git-writer.ts";
@@ -15,6 +18,43 @@ export type MergedFiles = {
   /** Those that Git left unmerged. */
   conflicted: string[];
 };
+
+type Start = {
+  git: GitWriter;
+  checkpoint: Pick<Checkpoint, "files">;
+  /** Where the starting contents of the copy lie. */
+  objectsRoot: string;
+};
+
+/**
+ * Ends the conflicts in files of which the base has just what the thread's copy started with: the person committed them since,
+ * and what the thread built upon that holds all of it. Answers whether no other conflict is left.
+ */
+export async function keepBuiltUpon(
+  { checkpoint, git, objectsRoot }: Start,
+  checkout: ScratchCheckout,
+): Promise<boolean> {
+  const listing = gitOk(await git(checkout.call(["ls-files", "--unmerged", "-z"], { whole: true })), READING);
+  const sides = new Map<string, { own?: string; theirs?: string }>();
+  for (const record of records(listing)) {
+    const [, file, stage, path] = /^(\d+ \S+) (\d)\t(.*)$/s.exec(record)!;
+    const known = sides.get(path!) ?? {};
+    sides.set(path!, stage === "2" ? { ...known, own: file! } : stage === "3" ? { ...known, theirs: file! } : known);
+  }
+  const kept: string[] = [];
+  for (const [path, { own, theirs }] of sides) {
+    const start = checkpoint.files[path];
+    const blob = theirs?.split(" ")[1];
+    if (!own || !blob || !start || start.mode === SYMLINK_MODE) continue;
+    const content = await readFile(join(objectsRoot, start.hash));
+    if (blobDigest(content.length, blob).update(content).digest("hex") === blob) kept.push(`${own}\t${path}\0`);
+  }
+  if (kept.length === 0) return false;
+  gitOk(await git(checkout.call(["update-index", "-z", "--index-info"], { input: kept.join("") })), READING);
+  const paths = kept.map((entry) => entry.slice(entry.indexOf("\t") + 1)).join("");
+  gitOk(await git(checkout.call(["checkout-index", "--force", "-z", "--stdin"], { input: paths })), READING);
+  return kept.length === sides.size;
+}
 
 /** Reads what a merge has made of the files in a checkout of ours: of those with conflicts, what lies there now. */
 export async function readMergedFiles(git: GitWriter, checkout: ScratchCheckout): Promise<MergedFiles> {

@@ -110,6 +110,23 @@ describeWith("Chromium", "a composer", () => {
     await expect.poll(written).toBe("Compare new $& total with");
   });
 
+  test("has a caret also when the edge of a file is clicked", async () => {
+    await open();
+    const focusOther = () =>
+      page.evaluate(() => {
+        getSelection()!.removeAllRanges();
+        document.body.appendChild(document.createElement("textarea")).focus();
+      });
+    await focusOther();
+    const file = { name: "a.txt", mimeType: "text/plain", buffer: Buffer.from("a") };
+    await page.locator("input[type=file]").first().setInputFiles(file);
+    const { x, y, height } = (await box().getByRole("group").boundingBox())!;
+    await focusOther();
+    await page.mouse.click(x + 1, y + height / 2);
+    await page.keyboard.type("Compare these");
+    expect(await written()).toContain("Compare these");
+  });
+
   test("deletes one chip of a file that stands in two places, and gives it back", async () => {
     await open();
     await paste({ name: "a.txt", type: "text/plain", content: "a" });

@@ -146,10 +146,13 @@ export function useEditorSurface(
   useEventListener(surface, "blur", () => {
     selection = place();
   });
-  // Browsers begin at the start again; a click still decides for itself, since it comes after this.
+  // Browsers begin at the start again, or, after a click on the edge of a chip, nowhere. Any other click still decides
+  // for itself, since it comes after this.
   useEventListener(surface, "focus", () => {
-    const { start, end } = place();
-    if (start !== selection.start || end !== selection.end) placeCaretAtOffset(surface.value!, selection.end);
+    const now = selectionOffsets(surface.value!);
+    if (!now) placeCaretAtOffset(surface.value!, prompt.textInput.value.length);
+    else if (now.start !== selection.start || now.end !== selection.end)
+      placeCaretAtOffset(surface.value!, selection.end);
   });
   watch(
     prompt.textInput,

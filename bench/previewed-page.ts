@@ -29,7 +29,7 @@ export const previewedPage: Benchmark = {
     const orders = JSON.stringify(Array.from({ length: 300 }, (_, id) => ({ id, name: `Order number ${id}` })));
     const options = { answer: (_request: unknown, response: { end(text: string): void }) => response.end(orders) };
     const watched = await host.open("<p>", options);
-    const bare = await host.open("<p>", { ...options, init: null });
+    const bare = await host.open("<p>", { ...options, init: null, parentOrigin: null });
     return await byTurns(ROUNDS, {
       measured: () => watched.frame.evaluate<number>(SHOW_VIEW),
       floor: () => bare.frame.evaluate<number>(SHOW_VIEW),

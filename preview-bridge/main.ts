@@ -1,4 +1,5 @@
-// Runs in every previewed page. Until the window that frames the page says hello, it only listens and lets cookies through.
+// Runs in every previewed page, before all else. Until the window that frames the page says hello, it only notes what the
+// page logs, throws and requests, and lets cookies through.
 import type { PreviewOrder } from "#shared/preview-messages.ts";
 import { PageAgent } from "./agent/page-agent.ts";
 import { captureConsole } from "./capture/console.ts";
@@ -34,7 +35,7 @@ function activate({ link, focus }: Core, pictureLibrary: PictureLibraryLoader): 
   link.post({ type: "tarn:bridge-ready", version: 1 });
   reportLoading(link);
   reportNavigation(link);
-  captureErrors(link);
+  link.tellWaiting();
   const changes = new PageChanges(link);
   const setCapturing = (active: boolean) => {
     link.capturing = active;
@@ -70,21 +71,35 @@ function activate({ link, focus }: Core, pictureLibrary: PictureLibraryLoader): 
     else if (order.type === "tarn:capture-active") setCapturing(order.active === true);
     else if (order.type === "tarn:capture-frame") void pictures.captureFrame(order.frameId);
   });
-  captureConsole(link);
-  captureFetch(link);
-  captureXhr(link);
   relayPickerShortcut(link);
   offerInspectMenu(link, picker);
   keepInPreview(link, focus);
 }
 
 function awaitWindow(parentOrigin: string, pictureLibrary: PictureLibraryLoader): void {
-  window.addEventListener("message", function begin({ data, source, origin }: MessageEvent<PreviewOrder | null>) {
-    if (source !== window.parent || origin !== parentOrigin || data?.type !== "tarn:bridge-init") return;
+  const link = new WindowLink(parentOrigin);
+  captureErrors(link);
+  captureConsole(link);
+  captureFetch(link);
+  captureXhr(link);
+  window.addEventListener("message", function begin(event: MessageEvent<PreviewOrder | null>) {
+    const hello = event.data;
+    // It comes again until it is answered.
+    if (!link.isFrom(event) || hello?.type !== "tarn:bridge-init" || !isReadable()) return;
     window.removeEventListener("message", begin);
-    const link = new WindowLink(parentOrigin, data.captureActive !== false);
-    activate({ link, focus: new BackgroundFocus(data.background === true) }, pictureLibrary);
+    link.capturing = hello.captureActive !== false;
+    activate({ link, focus: new BackgroundFocus(hello.background === true) }, pictureLibrary);
   });
+}
+
+/** A page that comes slowly, or never ends, is read as far as it is there. */
+const SLOW_MS = 3_000;
+const isReadable = () => document.readyState !== "loading" || (document.body !== null && performance.now() > SLOW_MS);
+
+/** Another site's frame is never the window's. The application's own scheme is not spelt in the same way everywhere. */
+function isFramedElsewhere(parentOrigin: string): boolean {
+  const around = location.ancestorOrigins[0] ?? "";
+  return /^https?:/.test(around) && around !== parentOrigin;
 }
 
 /** Not `URL.origin`, which the application's own scheme does not have everywhere. */
@@ -99,7 +114,7 @@ if (!page.__tarnPreviewBridge) {
   const script = document.currentScript;
   const origin = originOf(script?.getAttribute("data-tarn-parent-origin"));
   const pictureLibrary = new PictureLibraryLoader(script?.getAttribute("data-tarn-dom-image-url") ?? "");
-  if (window.parent !== window && origin !== null) {
+  if (window.parent !== window && origin !== null && !isFramedElsewhere(origin)) {
     // Pages sign in as soon as they load.
     if (location.protocol === "https:") keepFramedCookies();
     awaitWindow(origin, pictureLibrary);

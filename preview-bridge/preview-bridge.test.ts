@@ -5,14 +5,12 @@ import { previewedPages } from "#test/previewed-page.ts";
 describeWith("Chromium", "a previewed page", () => {
   const pages = previewedPages();
 
-  test("says nothing and stays as it is until the window around it asks, and then does so once", async () => {
-    const page = await pages.open("<title>Shop</title>", { init: null });
-    const isUntouched = () => page.frame.evaluate("/native code/.test(fetch + console.log + history.pushState)");
+  test("says nothing until the window around it asks, and then does so once", async () => {
+    const page = await pages.open("<title>Shop</title><script>console.log('unheard')</script>", { init: null });
     // Whoever is not the window around it may say what it likes.
     await page.frame.evaluate(
       "new Promise((heard) => { onmessage = heard; postMessage({ type: 'tarn:bridge-init' }, '*') })",
     );
-    expect(await isUntouched()).toBe(true);
     expect(await page.window.evaluate("told")).toEqual([]);
 
     await page.send({ type: "tarn:bridge-init", captureActive: false });
@@ -20,6 +18,19 @@ describeWith("Chromium", "a previewed page", () => {
     await page.run("browser_eval", { expr: "console.log('unheard')" });
     expect(await page.told("tarn:bridge-ready")).toHaveLength(1);
     expect(await page.told("tarn:console")).toEqual([]);
+  });
+
+  test("tells what it logged, threw and requested since its first moment", async () => {
+    const loading = "console.error('no key'); void fetch('/stock'); missing()";
+    const page = await pages.open(`<script>${loading}</script><p>`, { answer: (_, response) => response.end("[]") });
+    expect(await page.told("tarn:console")).toMatchObject([{ level: "error", args: [{ value: "no key" }] }]);
+    expect(await page.told("tarn:error")).toMatchObject([{ message: expect.stringContaining("missing is not") }]);
+    await expect.poll(() => page.told("tarn:network")).toMatchObject([{ url: "/stock" }, { status: 200 }]);
+  });
+
+  test("stays as it is where another site frames it", async () => {
+    const page = await pages.open("<p>", { init: null, parentOrigin: "http://app.localhost" });
+    expect(await page.frame.evaluate("/native code/.test(fetch + console.log + history.pushState)")).toBe(true);
   });
 
   test("reports where the page goes", async () => {

@@ -4,6 +4,9 @@ import { serializeArg } from "./serialized-value.ts";
 
 const LEVELS: readonly ConsoleLevel[] = ["log", "info", "warn", "error", "debug"];
 
+/** The library that draws pictures of the page warns of what it can't draw. That says nothing of the app. */
+const isOfPictures = (first: unknown) => typeof first === "string" && /^\[snapdom/i.test(first);
+
 /** Shows the window what the page logs. */
 export function captureConsole(link: WindowLink): void {
   for (const level of LEVELS) {
@@ -12,7 +15,7 @@ export function captureConsole(link: WindowLink): void {
     console[level] = (...args: unknown[]) => {
       try {
         own.apply(console, args);
-        if (!link.capturing) return;
+        if (!link.capturing || isOfPictures(args[0])) return;
         link.post({ type: "tarn:console", level, args: args.map(serializeArg), ts: Date.now() });
       } catch {
         // Logging never fails for the page, whatever it logs.

@@ -12,8 +12,7 @@ export class PageChanges {
 
   constructor(link: WindowLink) {
     this.#link = link;
-    if (document.readyState === "loading") document.addEventListener("DOMContentLoaded", () => this.restart());
-    else this.restart();
+    this.restart();
   }
 
   /** Begins anew, or ends where nothing is to be captured. */

@@ -40,8 +40,7 @@ export function reportNavigation(link: WindowLink): void {
   window.addEventListener("popstate", () => report("traverse"));
   window.addEventListener("hashchange", () => report("traverse"));
 
-  if (document.readyState === "loading") document.addEventListener("DOMContentLoaded", () => report("load"));
-  else report("load");
+  report("load");
 
   // Pages set their title some time after they have moved on, and no event tells.
   setInterval(() => {

@@ -3,18 +3,22 @@ import type { PreviewMessage } from "#shared/preview-messages.ts";
 /** What only the person's developer tools and an agent's waits need. */
 const CAPTURED: readonly PreviewMessage["type"][] = ["tarn:console", "tarn:network", "tarn:dom-mutated", "tarn:error"];
 
+/** Of more than these the last ones wait for the window's hello. */
+const WAITING_MAX = 200;
+
 /** The way to the one window that frames the page. */
 export class WindowLink {
   /** Whether console, errors, requests and changes of the page are reported. */
-  capturing: boolean;
+  capturing = true;
   /** Tells whether the page has finished reacting: when it last changed, and which requests are under way. */
   readonly quiet = { lastMutationAt: 0, inflight: new Set<string>() };
   readonly #origin: string;
   readonly #window = window.parent;
+  /** What is captured before the window says hello; null from then on. */
+  #waiting: PreviewMessage[] | null = [];
 
-  constructor(origin: string, capturing: boolean) {
+  constructor(origin: string) {
     this.#origin = origin;
-    this.capturing = capturing;
   }
 
   post(message: PreviewMessage): void {
@@ -23,6 +27,19 @@ export class WindowLink {
       if (message.phase === "start") this.quiet.inflight.add(message.id);
       else this.quiet.inflight.delete(message.id);
     }
+    if (!this.#waiting || !CAPTURED.includes(message.type)) return this.#send(message);
+    this.#waiting.push(message);
+    if (this.#waiting.length > WAITING_MAX) this.#waiting.shift();
+  }
+
+  /** Catches up with what was captured before the window said hello. */
+  tellWaiting(): void {
+    const waiting = this.#waiting ?? [];
+    this.#waiting = null;
+    if (this.capturing) for (const message of waiting) this.#send(message);
+  }
+
+  #send(message: PreviewMessage): void {
     try {
       this.#window.postMessage(message, this.#origin);
     } catch {

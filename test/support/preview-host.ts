@@ -15,6 +15,8 @@ type Init = Omit<Extract<PreviewOrder, { type: "tarn:bridge-init" }>, "type">;
 export type PreviewedPageOptions = BrowserContextOptions & {
   /** What the window says first; null leaves the script waiting. */
   init?: Init | null;
+  /** How the tag names the window; null leaves out the script. */
+  parentOrigin?: string | null;
   /** What the app answers beside its page. */
   answer?: RequestListener;
 };
@@ -66,7 +68,10 @@ export class PreviewHost implements AsyncDisposable {
     return new PreviewHost(browser, scripts);
   }
 
-  async open(html: string, { init = {}, answer, ...options }: PreviewedPageOptions = {}): Promise<PreviewedPage> {
+  async open(
+    html: string,
+    { init = {}, parentOrigin, answer, ...options }: PreviewedPageOptions = {},
+  ): Promise<PreviewedPage> {
     let windowOrigin = "";
     const app = await this.#serve((request, response) => {
       const path = request.url!.split("?", 1)[0]!;
@@ -76,8 +81,10 @@ export class PreviewHost implements AsyncDisposable {
       }
       if (path !== "/" && answer) return answer(request, response);
       response.setHeader("content-type", "text/html; charset=utf-8");
-      const attributes = `data-tarn-parent-origin="${windowOrigin}" data-tarn-dom-image-url="/_tarn/snapdom.js"`;
-      response.end(`${html}<script src="/_tarn/main.js" ${attributes} defer></script>`);
+      const origin = parentOrigin ?? windowOrigin;
+      const attributes = `data-tarn-parent-origin="${origin}" data-tarn-dom-image-url="/_tarn/snapdom.js"`;
+      const tag = parentOrigin === null ? "" : `<script src="/_tarn/main.js" ${attributes}></script>`;
+      response.end(html.replace(/^(?:<!doctype[^>]*>)?/i, (doctype) => doctype + tag));
     });
     const sandbox = "allow-scripts allow-same-origin allow-forms allow-popups allow-modals allow-downloads";
     windowOrigin = await this.#serve((_request, response) => {

@@ -1,3 +1,5 @@
+import { headStart } from "./page-head.ts";
+
 /** The script that lets the window see and steer a previewed page. */
 export type BridgeAsset = {
   script: string;
@@ -9,20 +11,22 @@ export type BridgeAsset = {
 
 export const BRIDGE_PATH = "/_tarn/preview-bridge.js";
 
-/** The text's own encoding does not matter: the tag is the same in all that this can be asked for. */
+/**
+ * Puts the script before all others, of which it tells what they log and how they fail. The text's own encoding does not
+ * matter: the tag is the same in all that this can be asked for.
+ */
 export function injectBridgeTag(html: string, parentOrigin: string): string {
   const tag = bridgeTagForParentOrigin(parentOrigin);
   if (!html.includes("<")) return html;
   const page = withoutPolicies(html);
-  const places = [/<\/head>/i, /<body/i].map((place) => page.search(place));
-  const at = places.find((place) => place !== -1) ?? page.length;
+  const at = headStart(page);
   return page.slice(0, at) + tag + page.slice(at);
 }
 
 export function bridgeTagForParentOrigin(parentOrigin: string): string {
   const url = URL.parse(parentOrigin);
   if (!url) throw new TypeError("parentOrigin must be an absolute URL");
-  return `<script src="${BRIDGE_PATH}" data-tarn-parent-origin="${originOf(url)}" defer></script>`;
+  return `<script src="${BRIDGE_PATH}" data-tarn-parent-origin="${originOf(url)}"></script>`;
 }
 
 function originOf({ protocol, host, origin }: URL): string {

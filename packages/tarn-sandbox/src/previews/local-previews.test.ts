@@ -3,7 +3,7 @@ import { X509Certificate } from "node:crypto";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { mkdir, readFile, stat } from "node:fs/promises";
-import type { IncomingMessage, RequestListener } from "node:http";
+import type { IncomingMessage, RequestListener, ServerResponse } from "node:http";
 import { createServer, get as getPlain } from "node:http";
 import { get } from "node:https";
 import type { AddressInfo } from "node:net";
@@ -97,8 +97,9 @@ describeWith("Caddy", "previews", () => {
       "theme=dark; SameSite=None; Secure; Partitioned",
     ]);
     expect(page.body.toString("latin1")).toBe(
-      '<!doctype html><head><script src="/_tarn/preview-bridge.js" data-tarn-parent-origin="tarn-local://app" defer></script></head>é',
+      '<!doctype html><head><script src="/_tarn/preview-bridge.js" data-tarn-parent-origin="tarn-local://app"></script></head>é',
     );
+    expect((await fetchPage(origin, { "sec-fetch-mode": "cors" })).body.toString("latin1")).toBe(PAGE);
     expect((await fetchPage(`${origin}/_tarn/preview-bridge.js`)).body.toString()).toContain("bridge()");
 
     expect((await fetchPage(`${origin}/large`)).body.equals(Buffer.from(large))).toBe(true);
@@ -132,6 +133,22 @@ describeWith("Caddy", "previews", () => {
     });
     expect((await stat(join(dataDir, "preview/ca/root.key"))).mode & 0o777).toBe(0o600);
     expect(new X509Certificate(ca).ca).toBe(true);
+  });
+
+  test("a page is shown as far as it has come", async () => {
+    const { server } = await previews();
+    const pages: ServerResponse[] = [];
+    const { hostPort } = await app((_request, response) => {
+      pages.push(response.setHeader("content-type", "text/html"));
+      response.write("<head></head><p>Loading");
+    });
+    const port = await server.ensure("w:1", targetOf(hostPort));
+    const ca = await server.rootCertificate();
+    const asked = get(`https://${HOST}:${port}`, { ca, agent: false, lookup: lookup as never });
+    const [answer] = (await once(asked, "response")) as [IncomingMessage];
+    expect(String((await once(answer, "data"))[0])).toMatch(/^<head><script .*<\/head><p>Loading$/);
+    pages[0]!.end("<p>Hats");
+    expect(String((await once(answer, "data"))[0])).toBe("<p>Hats");
   });
 
   test("each host and path leads to its app, and to a page that says so when the app does not answer", async () => {

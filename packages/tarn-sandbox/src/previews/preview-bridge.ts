@@ -9,6 +9,7 @@ import type { BridgeAsset } from "./bridge-tag.ts";
 import { BRIDGE_PATH, injectBridgeTag, shouldInjectPreviewBridge } from "./bridge-tag.ts";
 import { PREVIEW_ASK_PATH } from "./caddy-config.ts";
 import { SANDBOX_ERROR_PAGE } from "./error-page.ts";
+import { PageHead } from "./page-head.ts";
 
 const PREVIEW_SNAPDOM_PATH = "/_tarn/snapdom.js";
 const CONNECT_TIMEOUT_MS = 10_000;
@@ -191,44 +192,45 @@ async function answerOf(upstream: ClientRequest): Promise<IncomingMessage> {
   }
 }
 
-function takesBridge({ method }: IncomingMessage, { headers, statusCode }: IncomingMessage): boolean {
+function takesBridge({ method, headers: asked }: IncomingMessage, { headers, statusCode }: IncomingMessage): boolean {
   const isPacked = (headers["content-encoding"] ?? "identity") !== "identity";
-  // A part of a page is no page.
-  const isWhole = method !== "HEAD" && ![204, 206, 304].includes(statusCode!);
-  return isWhole && !isPacked && shouldInjectPreviewBridge(headers);
+  // A part of a page is no page, be it cut off or fetched to be put into one.
+  const isPart = (asked["sec-fetch-mode"] ?? "navigate") !== "navigate" || statusCode === 206;
+  const isWhole = method !== "HEAD" && !isPart && ![204, 304].includes(statusCode!);
+  const isHuge = Number(headers["content-length"]) > INJECTED_PAGE_MAX;
+  return isWhole && !isPacked && !isHuge && shouldInjectPreviewBridge(headers);
 }
 
-async function send(answer: IncomingMessage, response: ServerResponse, begun: readonly Buffer[] = []): Promise<void> {
+async function send(answer: IncomingMessage, response: ServerResponse): Promise<void> {
   writeHead(answer, response, []);
-  for (const chunk of begun) response.write(chunk);
   await pipeline(answer, response);
 }
 
+/** Holds back only the page's head: the rest is shown as it comes. */
 async function sendWithBridge(
   answer: IncomingMessage,
   response: ServerResponse,
   { parentOrigin }: BridgeAsset,
 ): Promise<void> {
-  const chunks: Buffer[] = [];
-  let size = 0;
+  const head = new PageHead();
+  let isWhole = true;
   for await (const chunk of answer.iterator({ destroyOnReturn: false })) {
-    chunks.push(chunk);
-    size += chunk.length;
-    if (size > INJECTED_PAGE_MAX) return send(answer, response, chunks);
+    if (!head.add(chunk) && head.text.length < INJECTED_PAGE_MAX) continue;
+    isWhole = false;
+    break;
   }
-  const page = Buffer.concat(chunks);
   // As single bytes, so that a page of any encoding keeps its letters.
-  const whole = isTwoByteText(answer, page)
-    ? page
-    : Buffer.from(injectBridgeTag(page.toString("latin1"), parentOrigin), "latin1");
-  writeHead(answer, response, ["content-length", "content-encoding"], ["Content-Length", String(whole.length)]);
-  response.end(whole);
+  const begun = isTwoByteText(answer, head.text) ? head.text : injectBridgeTag(head.text, parentOrigin);
+  const length = Number(answer.headers["content-length"] ?? Number.NaN) + begun.length - head.text.length;
+  const added = Number.isNaN(length) ? [] : ["Content-Length", String(length)];
+  writeHead(answer, response, ["content-length", "content-encoding"], added);
+  response.write(begun, "latin1");
+  if (isWhole) response.end();
+  else await pipeline(answer, response);
 }
 
-function isTwoByteText({ headers }: IncomingMessage, page: Buffer): boolean {
-  const mark = page.subarray(0, 2).toString("hex");
-  return mark === "feff" || mark === "fffe" || /charset\s*=\s*"?utf-?16/i.test(headers["content-type"] ?? "");
-}
+const isTwoByteText = ({ headers }: IncomingMessage, page: string): boolean =>
+  /^(?:\xFE\xFF|\xFF\xFE)/.test(page) || /charset\s*=\s*"?utf-?16/i.test(headers["content-type"] ?? "");
 
 function writeHead(
   { rawHeaders, statusCode, statusMessage }: IncomingMessage,

@@ -81,11 +81,14 @@ test("an agent goes on in the page that a click leads to, however long its serve
   const ready = { type: "tarn:bridge-ready", version: 1 };
   const heard: string[] = [];
   let page = "first";
+  const log = (value: string, ts = Date.now()) =>
+    tell({ type: "tarn:console", level: "log", args: [{ kind: "primitive", value }], ts });
   const follow = () => {
     tell({ type: "tarn:loading", loading: true });
     setTimeout(() => {
       page = "next";
       tell(ready);
+      log("welcome");
     }, 50);
   };
   const contentWindow = {
@@ -93,12 +96,14 @@ test("an agent goes on in the page that a click leads to, however long its serve
       if (!commandId) return;
       const kind = args?.step?.kind;
       if (kind !== "wait") heard.push(`${kind} ${page}`);
+      if (kind === "click") log("clicked");
       if (kind === "click") follow();
       tell({ type: "tarn:browser-result", commandId, success: true, data: {} });
     },
   };
   const leave = preview.main.attach(Object.assign(new EventTarget(), { contentWindow }) as never);
   tell(ready);
+  log("long ago", 0);
   const steps = [
     { kind: "click", selector: "a" },
     { kind: "type", selector: "input", value: "58" },
@@ -107,6 +112,9 @@ test("an agent goes on in the page that a click leads to, however long its serve
   await vi.waitFor(() => expect(calls("runs.previewBrowserResult")).toHaveLength(1));
   leave();
   expect(heard).toEqual(["click first", "type next"]);
+  expect(calls("runs.previewBrowserResult")[0]![1]).toMatchObject({
+    result: { consoleLogs: ["log: clicked", "log: welcome"] },
+  });
 });
 
 test.each([

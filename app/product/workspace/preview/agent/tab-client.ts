@@ -8,7 +8,9 @@ import {
 import { unlessAborted } from "#shared/waiting.ts";
 import { dataUrlOf } from "../../../conversation/composer/input/prompt-files.ts";
 import { PageLeft } from "../host/browser-commands.ts";
+import type { NetworkEntry } from "../host/page-log.ts";
 import type { PreviewTab } from "../host/preview-tab.ts";
+import type { PageLog } from "../host/tab-state.ts";
 import { consoleLines, hasFailed, networkEntryLine } from "./page-lines.ts";
 import type { PageOutline, PreviewClient, StepAnswer } from "./run-browser-request.ts";
 import { stepText } from "./step-text.ts";
@@ -52,6 +54,9 @@ export class TabClient implements PreviewClient {
   readonly #tab: PreviewTab;
   readonly #signal: AbortSignal;
   readonly openPreview: () => Promise<void>;
+  readonly #begunAt = Date.now();
+  /** What the pages told that the request has left. */
+  readonly #left: PageLog[] = [];
   /** When the page was last made to do something. */
   #actedAt = Date.now();
 
@@ -59,6 +64,7 @@ export class TabClient implements PreviewClient {
     this.#tab = tab;
     this.#signal = signal;
     this.openPreview = openPreview;
+    tab.leftPages = this.#left;
   }
 
   announce(step: PreviewBrowserStep, place: string): void {
@@ -125,15 +131,25 @@ export class TabClient implements PreviewClient {
   }
 
   consoleLogs(): string[] {
-    return consoleLines(this.#tab.state.consoleEntries, this.#tab.state.pageErrors);
+    const { consoleEntries, pageErrors } = this.#tab.state;
+    const entries = this.#left.flatMap((page) => page.consoleEntries.filter(({ ts }) => ts >= this.#begunAt));
+    const errors = this.#left.flatMap((page) => page.pageErrors.filter(({ timestamp }) => timestamp >= this.#begunAt));
+    return consoleLines([...entries, ...consoleEntries], [...errors, ...pageErrors]);
   }
 
   failedRequests(): string[] {
-    return this.#tab.state.networkEntries.filter(hasFailed).map((entry) => networkEntryLine(entry, false));
+    return this.#requests.filter(hasFailed).map((entry) => networkEntryLine(entry, false));
   }
 
   networkRequests(): string[] {
-    return this.#tab.state.networkEntries.map((entry) => networkEntryLine(entry, true));
+    return this.#requests.map((entry) => networkEntryLine(entry, true));
+  }
+
+  get #requests(): readonly NetworkEntry[] {
+    const left = this.#left.flatMap((page) =>
+      page.networkEntries.filter(({ startedAt }) => startedAt >= this.#begunAt),
+    );
+    return [...left, ...this.#tab.state.networkEntries];
   }
 
   #go(navigate: () => void): void {

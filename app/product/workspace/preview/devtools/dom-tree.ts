@@ -101,6 +101,11 @@ export function useDomTree(tab: PreviewTab) {
     changesSince: computed(() => tab.state.domMutationCount - readAt.value),
     setExpanded,
     reload,
+    /** Forgets everything: another page names its elements anew. */
+    clear(): void {
+      for (const known of [nodes, childrenOf, expanded, loading]) known.clear();
+      selected.value = null;
+    },
     /** Opens the way to an element, and selects it. */
     async reveal(uid: string, ancestors: readonly string[]): Promise<void> {
       for (const ancestor of ancestors) {

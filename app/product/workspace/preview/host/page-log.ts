@@ -54,7 +54,12 @@ export function withConsoleCall(
   return latest([...entries, { id: `c${++count}`, level, args, ts }], CONSOLE_MAX);
 }
 
-export function withRequest(entries: readonly NetworkEntry[], told: Told<"tarn:network">): readonly NetworkEntry[] {
+/** Pages name addresses as seen from their own, which has to be known for as long as the request is. */
+export function withRequest(
+  entries: readonly NetworkEntry[],
+  told: Told<"tarn:network">,
+  page: string,
+): readonly NetworkEntry[] {
   if (!told.id) return entries;
   const known = entries.find(({ id }) => id === told.id);
   if (told.phase === "end" && known) {
@@ -79,18 +84,16 @@ export function withRequest(entries: readonly NetworkEntry[], told: Told<"tarn:n
     responseHeaders: {},
     responseBody: null,
   };
-  const entry = told.phase === "start" ? { ...begun, ...startOf(told) } : { ...begun, ...endOf(told) };
+  const entry = told.phase === "start" ? { ...begun, ...startOf(told, page) } : { ...begun, ...endOf(told) };
   return latest([...entries, entry], NETWORK_MAX);
 }
 
-const startOf = ({
+const startOf = (
+  { method, url, requestHeaders, requestBody }: Extract<Told<"tarn:network">, { phase: "start" }>,
+  page: string,
+): Partial<NetworkEntry> => ({
   method,
-  url,
-  requestHeaders,
-  requestBody,
-}: Extract<Told<"tarn:network">, { phase: "start" }>): Partial<NetworkEntry> => ({
-  method,
-  url,
+  url: URL.parse(url, page)?.href ?? url,
   requestHeaders,
   requestBody,
 });

@@ -110,6 +110,22 @@ test("only a page that never came is tried again, not one that moves on while it
   }
 });
 
+test("what a page told of itself goes with it, and names whole addresses", () => {
+  const { tab, tell, go } = openShop();
+  const ready = () => tell({ type: "tarn:bridge-ready", version: 1 });
+  const request = { type: "tarn:network", phase: "start", method: "GET", requestHeaders: {}, requestBody: null, ts: 1 };
+  ready();
+  go("/hats/top", "load");
+  tell({ type: "tarn:error", message: "No key", source: "", path: "/" });
+  tell({ ...request, id: "r1", url: "stock?size=9" });
+  expect(tab.state).toMatchObject({
+    pageErrors: [{ message: "No key" }],
+    networkEntries: [{ url: `${SHOP}/hats/stock?size=9` }],
+  });
+  ready();
+  expect(tab.state).toMatchObject({ pageErrors: [], networkEntries: [] });
+});
+
 test("a page that moves on without end fills neither the history nor what the window stores", () => {
   const { tab, go } = openShop();
   for (let count = 0; count < 60; count++) go(`/${count}`, "push");
@@ -218,9 +234,9 @@ test("a command ends once: with its answer, with its time, or when nobody wants 
 
 test("the logs hold the latest, and a request whose begin is not known", () => {
   const end = { type: "tarn:network", phase: "end", status: 204, ok: true, durationMs: 5, ts: 9 } as const;
-  let requests = withRequest([], { ...end, id: "old" });
+  let requests = withRequest([], { ...end, id: "old" }, SHOP);
   expect(requests).toMatchObject([{ id: "old", status: 204, startedAt: 9, endedAt: 9 }]);
-  for (let count = 0; count < 200; count++) requests = withRequest(requests, { ...end, id: `${count}` });
+  for (let count = 0; count < 200; count++) requests = withRequest(requests, { ...end, id: `${count}` }, SHOP);
   expect([requests.length, requests[0]!.id]).toEqual([200, "0"]);
   let calls = withConsoleCall([], { type: "tarn:console", level: "log", args: [], ts: 0 });
   for (let ts = 1; ts <= 500; ts++)

@@ -9,7 +9,7 @@ import { withNavigation } from "./page-history.ts";
 import { latest, withConsoleCall, withRequest } from "./page-log.ts";
 import { type CaptureFrame, fileOfPicture } from "./page-picture.ts";
 import type { StoredPage } from "./stored-page.ts";
-import { NOTHING_SHOWN, type PreviewTabState } from "./tab-state.ts";
+import { NOTHING_SHOWN, type PageLog, type PreviewTabState } from "./tab-state.ts";
 
 /** What a preview shows: an app, and the page to begin with. */
 export type PreviewTarget = {
@@ -59,6 +59,8 @@ export class PreviewTab {
     post: (order) => this.post(order),
     onError: ({ message }) => toast.error("The recording was lost", { description: message }),
   });
+  /** Takes what the pages told that are left, for those who want to hear of more than the last one. */
+  leftPages: PageLog[] | null = null;
   readonly #options: PreviewTabOptions;
   readonly #commands = new BrowserCommands((order) => this.post(order));
   #frame: HTMLIFrameElement | null = null;
@@ -107,9 +109,7 @@ export class PreviewTab {
     const isShown = state.envId === envId && this.url === page.href && this.#frame !== null;
     if (!isShown) {
       this.#leavePage();
-      state.pageErrors = [];
-      state.consoleEntries = [];
-      state.networkEntries = [];
+      this.#beginDocument();
       state.origin = page.origin;
       state.framePath = state.currentPath = pathOf(page);
       state.history = [page.href];
@@ -216,7 +216,10 @@ export class PreviewTab {
     const onMessage = (event: MessageEvent) => this.#receive(event);
     const retries = [...RETRY_MS];
     let retry: ReturnType<typeof setTimeout> | undefined;
+    const greet = () => this.post({ type: "tarn:bridge-init", background: this.#background, captureActive: true });
     const onLoad = () => {
+      // The timers of a hidden window may come only once a minute.
+      if (this.state.awaitedSince !== null) greet();
       this.state.loading = false;
       clearTimeout(retry);
       // The browser's own page for what it cannot reach ends loading as well. The app's address may only just have begun.
@@ -232,8 +235,7 @@ export class PreviewTab {
     frame.addEventListener("load", onLoad);
     // The page cannot say when its script begins to listen, and its end of loading may never come.
     const timer = setInterval(() => {
-      if (this.state.awaitedSince === null) return;
-      this.post({ type: "tarn:bridge-init", background: this.#background, captureActive: true });
+      if (this.state.awaitedSince !== null) greet();
     }, INIT_MS);
     return () => {
       clearInterval(timer);
@@ -257,6 +259,7 @@ export class PreviewTab {
     return setTimeout(() => {
       if (this.#isHeard) return;
       this.state.isMute = true;
+      this.#beginDocument();
       this.#endWork();
     }, MUTE_MS);
   }
@@ -353,6 +356,7 @@ export class PreviewTab {
         // So does the person's wish to point at something in it.
         this.#maySelect = false;
         this.#endPick();
+        this.#beginDocument();
         this.#hasCome = true;
         state.awaitedSince = null;
         state.bridgeReady = true;
@@ -389,7 +393,7 @@ export class PreviewTab {
         state.consoleEntries = withConsoleCall(state.consoleEntries, message);
         break;
       case "tarn:network":
-        state.networkEntries = withRequest(state.networkEntries, message);
+        state.networkEntries = withRequest(state.networkEntries, message, this.url);
         break;
       case "tarn:dom-mutated":
         state.domMutationCount += message.count;
@@ -432,6 +436,18 @@ export class PreviewTab {
         this.recorder.take(message);
         break;
     }
+  }
+
+  /** Nothing that the page before told is so of this one. */
+  #beginDocument(): void {
+    const { documents, pageErrors, consoleEntries, networkEntries } = this.state;
+    this.leftPages?.push({ pageErrors, consoleEntries, networkEntries });
+    Object.assign(this.state, {
+      documents: documents + 1,
+      pageErrors: [],
+      consoleEntries: [],
+      networkEntries: [],
+    });
   }
 
   #endPick(): void {

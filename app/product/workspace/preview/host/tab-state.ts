@@ -16,6 +16,9 @@ export type AgentStep = { text: string; place?: string };
 
 export type ViewportPreset = "mobile-portrait" | "mobile-landscape" | "tablet-portrait" | "tablet-landscape" | "laptop";
 
+/** What a page tells of itself beside what it shows. */
+export type PageLog = Pick<PreviewTabState, "pageErrors" | "consoleEntries" | "networkEntries">;
+
 /** What a tab of the preview knows of its page, before there is one. */
 export const NOTHING_SHOWN = {
   envId: null as string | null,
@@ -39,6 +42,8 @@ export const NOTHING_SHOWN = {
   awaitedSince: null as number | null,
   /** The script in the page can be asked. */
   bridgeReady: false,
+  /** Counts the documents that were shown: what was known of the elements of one says nothing of the next. */
+  documents: 0,
   /** What came last has no script of ours: it is a file, or the browser's own page for what it cannot reach. */
   isMute: false,
   pageErrors: [] as readonly PageError[],

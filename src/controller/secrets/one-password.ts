@@ -1,3 +1,4 @@
+import { hash } from "node:crypto";
 import type { OnePasswordSettings, OnePasswordVault } from "#ipc/onepassword.ts";
 import type { BoundRepository, BoundSecrets } from "#sandbox/secrets/bound-secrets.ts";
 import { resolveSecretBindings, secretSourcesOf } from "#sandbox/secrets/bound-secrets.ts";
@@ -39,10 +40,10 @@ export class LocalOnePassword {
     return { projectId, onePasswordConfigured: ciphertext !== null, onePasswordVaultId: vaultId };
   }
 
-  /** Whether there is a vault to read from. */
-  isConfigured(projectId: string): boolean {
+  /** Changes with the token and the vault that are read from; null while there is none. */
+  access(projectId: string): string | null {
     const { ciphertext, vaultId } = this.#options.store.get(projectId);
-    return ciphertext !== null && vaultId !== null;
+    return ciphertext === null || vaultId === null ? null : hash("sha256", `${ciphertext}\0${vaultId}`);
   }
 
   /** Absent keeps what is stored, null clears it. The vault goes with its token. */

@@ -10,6 +10,7 @@ export type SecretKey = SecretOwner & { projectId: string; threadId: string | nu
 export type SealedSecret = SavedSecret & { ciphertext: string };
 
 const KEY = `project_id = :projectId AND repo = :repo AND thread_id IS :threadId AND app IS :app AND name = :name`;
+const KEY_OR_APPS = KEY.replace("app IS :app", "(:app IS NULL OR app IS :app)");
 
 /** The values that the person gave the apps of sandboxes, as main sealed them. */
 export class SandboxSecretStore {
@@ -50,8 +51,9 @@ export class SandboxSecretStore {
       .run({ ...keyOf(key), id: randomUUID(), ciphertext, sealedAt });
   }
 
+  /** What goes for all apps goes for each: an older value that one of them had alone would come back. */
   remove(key: SecretKey): boolean {
-    return this.#sqlite.prepare(`DELETE FROM sandbox_secrets WHERE ${KEY}`).run(keyOf(key)).changes > 0;
+    return this.#sqlite.prepare(`DELETE FROM sandbox_secrets WHERE ${KEY_OR_APPS}`).run(keyOf(key)).changes > 0;
   }
 
   /** Keeps a value for the whole project, and no other one for the thread. */
@@ -62,14 +64,18 @@ export class SandboxSecretStore {
     });
   }
 
-  /** Makes a thread's value the project's; false when the thread has none. */
+  /** Makes a thread's value the project's, for each app that has one of its own, too; false when the thread has none. */
   promote(key: SecretKey & { threadId: string }): boolean {
     return this.#database.atomically(() => {
       const row = this.#sqlite
         .prepare(`SELECT ciphertext, updated_at FROM sandbox_secrets WHERE ${KEY}`)
         .get(keyOf(key));
-      if (row) this.saveForProject(key, row["ciphertext"] as string, row["updated_at"] as string);
-      return row !== undefined;
+      if (!row) return false;
+      const isSame = ({ name, repo }: SavedSecret) => name === key.name && repo === key.repo;
+      const others = key.app === null ? this.saved(key.projectId, key.threadId).filter(isSame) : [];
+      for (const app of new Set([key.app, ...others.map((other) => other.app)]))
+        this.saveForProject({ ...key, app }, row["ciphertext"] as string, row["updated_at"] as string);
+      return true;
     });
   }
 }

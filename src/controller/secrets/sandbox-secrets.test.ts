@@ -115,6 +115,21 @@ test("what is saved but not declared is told too, and whether any app gets it", 
   });
 });
 
+test("what all apps have is replaced, shared and deleted for all, wherever it is declared", async () => {
+  const { store, save, launch, projectId, threadId } = await withThread();
+  const files = (shared: string[]) => [declares(".", shared, { web: [], worker: [] })];
+  save("project", "web", "KEY", "once for web alone", ".", files([]));
+  save("project", "web", "KEY", "for all", ".", files(["KEY"]));
+  expect(save("project", "web", "KEY", "replaced", ".", files([]))).toMatchObject({ app: null });
+  expect((await launch(files([]))).env).toEqual({ web: { KEY: "replaced" }, worker: { KEY: "replaced" } });
+  store.upsert({ projectId, threadId, repo: ".", app: null, name: "KEY" }, "tried");
+  const key = { projectId, threadId, repo: ".", app: null, name: "KEY" };
+  expect(store.promote(key)).toBe(true);
+  expect((await launch(files([]))).env).toEqual({ web: { KEY: "tried" }, worker: { KEY: "tried" } });
+  expect(store.remove({ ...key, threadId: null })).toBe(true);
+  expect((await launch(files([]))).env).toEqual({});
+});
+
 test("a thread's value becomes the project's", async () => {
   const { store, save, launch, projectId, threadId } = await withThread();
   save("project", "web", "KEY", "old", ".");
@@ -133,7 +148,8 @@ test("apps start without what can't be opened, and the keychain is asked for not
   expect(unlock).not.toHaveBeenCalled();
 
   const locked = new SandboxSecrets({ store, unlock: async () => ({ ok: false, reason: "Locked." }) });
-  expect(await launch(declared, locked)).toEqual({ env: {}, notices: ["Locked."], unread: true });
+  const saved = { web: ["KEY"] };
+  expect(await launch(declared, locked)).toEqual({ env: {}, notices: ["Locked."], unread: true, saved });
   const { notices } = await launch(declared, new SandboxSecrets({ store }));
   expect(notices).toEqual([
     "The keychain is not reachable from this process, so saved secrets could not be given to the apps.",

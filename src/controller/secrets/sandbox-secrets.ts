@@ -27,6 +27,8 @@ export type LaunchSecrets = {
   notices: string[];
   /** None could be opened. */
   unread?: true;
+  /** Then, the names of those that are saved, by app. */
+  saved?: Record<string, string[]>;
 };
 
 type SandboxSecretsOptions = {
@@ -94,9 +96,15 @@ export class SandboxSecrets {
     declared: readonly DeclaredSecrets[];
   }): { repo: string; app: string | null } {
     const { projectId, threadId, scope, ciphertext, declared } = secret;
-    const owner = secretOwner(declared, secret);
-    const isSame = ({ name, repo }: SavedSecret) => name === owner.name && repo === owner.repo;
-    const saved = owner.app === null ? this.store.saved(projectId, threadId).filter(isSame) : [];
+    const found = secretOwner(declared, secret);
+    const isSame = ({ name, repo }: SavedSecret) => name === found.name && repo === found.repo;
+    const all = this.store.saved(projectId, threadId).filter(isSame);
+    // Another thread may declare it for all apps: what all of them have is replaced for all.
+    const isOwn = declared.some(
+      ({ repo, apps }) => repo === found.repo && apps.some(({ secrets }) => Object.hasOwn(secrets, found.name)),
+    );
+    const owner = !isOwn && all.some(({ app }) => app === null) ? { ...found, app: null } : found;
+    const saved = owner.app === null ? all : [];
     // An app's own older value would win over the new one for all.
     for (const app of new Set([owner.app, ...saved.map((other) => other.app)])) {
       const key: SecretKey = { ...owner, app, projectId, threadId };
@@ -113,7 +121,15 @@ export class SandboxSecrets {
     const needed = saved.filter((secret) => received.has(secret));
     if (needed.length === 0) return { env: {}, notices: [] };
     const { unlock } = this.#options;
-    if (!unlock) return { env: {}, notices: [NO_KEYCHAIN], unread: true };
+    const unread = (reason: string): LaunchSecrets => {
+      const { env } = layerSandboxSecrets(
+        apps,
+        needed.map((secret) => ({ ...secret, value: "" })),
+      );
+      const names = Object.entries(env).map(([app, values]) => [app, Object.keys(values)]);
+      return { env: {}, notices: [reason], unread: true, saved: Object.fromEntries(names) };
+    };
+    if (!unlock) return unread(NO_KEYCHAIN);
     const all = await unlock(projectId, threadId);
     if (all.ok) return layerSandboxSecrets(apps, all.secrets);
 
@@ -127,7 +143,7 @@ export class SandboxSecrets {
       if (answer?.ok) opened.push(...answer.secrets);
       else missing.push(secret);
     }
-    if (opened.length === 0) return { env: {}, notices: [all.reason], unread: true };
+    if (opened.length === 0) return unread(all.reason);
     const { env, notices } = layerSandboxSecrets(apps, opened);
     return { env, notices: missing.length > 0 ? [notUnlocked(missing), ...notices] : notices };
   }

@@ -121,8 +121,10 @@ export type EngineDependencies = {
     sources?: {
       /** What the project's root repository is called. */
       repoName(projectId: string): string;
-      /** Without it there are no values, and none are kept. */
-      isConfigured(projectId: string): boolean;
+      /** Names what the values are read with. Null while there is nothing to read from, and then none are kept. */
+      access(projectId: string): string | null;
+      /** Whether a failure is an answer, such as that an item is not there. */
+      hasAnswered?(error: unknown): boolean;
       resolve(projectId: string, repos: readonly BoundRepository[], injected: Env): Promise<BoundSecrets>;
     };
     /** The folders whose generated dotenv file holds saved secrets: the files outlive containers and controllers. */
@@ -239,6 +241,8 @@ export type LaunchSecrets = {
   notices: string[];
   /** Their store did not answer. */
   unread?: true;
+  /** Then, the names of those that it has, by app. */
+  saved?: Record<string, readonly string[]>;
 };
 
 /** A declared secret, and whether it has values; never a value. */

@@ -31,7 +31,7 @@ async function running() {
       },
       sources: {
         repoName: () => "shop",
-        isConfigured: () => true,
+        access: () => "token and vault",
         async resolve() {
           if (outage.onePassword) throw new Error("1Password did not answer in time.");
           return { ".": { repo: { BOUND: "bound" }, apps: { web: {} } } };

@@ -31,7 +31,7 @@ function planOf(text: string, dir: string | null = null) {
 
 test("a plan gets its addresses and the values of its bindings", async () => {
   const resolve = vi.fn(async () => ({ ".": { repo: { SQL: "bound" }, apps: { web: { KEY: "own" } } } }));
-  const sources = { repoName: () => "shop", isConfigured: () => true, resolve };
+  const sources = { repoName: () => "shop", access: () => "token and vault", resolve };
   const origin = "https://env-1a2b3c4d.shop.localhost:43685";
   const runtime = await plans({ secrets: { sources } }, origin).runtimePlan(workspace, planOf(BOUND));
   expect(runtime.apps[0]!.env).toMatchObject({ URL: origin, TARN_PORT: "43685", SQL: "bound", KEY: "own" });
@@ -43,6 +43,30 @@ test("a plan gets its addresses and the values of its bindings", async () => {
   const locked = await plans({ secrets: { sources } }).runtimePlan(workspace, planOf(BOUND));
   expect(locked).toMatchObject({ notices, secretSourceNotices: notices, apps: [{ env: { URL: "" } }] });
   expect(locked).not.toHaveProperty("domain");
+});
+
+test("earlier values of bindings hold only while their source does not answer, for what they were read with", async () => {
+  const resolve = vi.fn(async () => ({ ".": { repo: { SQL: "live" }, apps: { web: {} } } }));
+  let vault = "production";
+  const sources = {
+    repoName: () => "shop",
+    access: () => vault,
+    hasAnswered: (error: unknown) => error instanceof RangeError,
+    resolve,
+  };
+  const withVault = plans({ secrets: { sources } });
+  const sql = async () => {
+    const { apps, unknown } = await withVault.runtimePlan(workspace, planOf(BOUND));
+    return [apps[0]!.env["SQL"], unknown];
+  };
+  expect(await sql()).toEqual(["live", false]);
+  resolve.mockRejectedValue(new Error("No answer."));
+  expect(await sql()).toEqual(["live", false]);
+  vault = "development";
+  expect(await sql()).toEqual([undefined, true]);
+  vault = "production";
+  resolve.mockRejectedValue(new RangeError("There is no such item."));
+  expect(await sql()).toEqual([undefined, false]);
 });
 
 test("a plan that needs nothing stays the same", async () => {
@@ -82,6 +106,8 @@ test("saved secrets go to the apps that run, and their status tells no value", a
   const withStore = plans({ secrets: { saved } });
   expect(await withStore.secretsForLaunch("s", plan)).toEqual({ env: { web: { KEY: "k" } }, notices: [] });
   expect(saved.forLaunch).toHaveBeenCalledWith("p", "s", [{ name: "web", repo: "api" }]);
+  saved.forLaunch.mockResolvedValueOnce({ env: {}, notices: [], unread: true, saved: {} } as never);
+  expect(await withStore.secretsForLaunch("s", plan)).toMatchObject({ env: { web: {} }, unread: true });
   saved.forLaunch.mockRejectedValue(new Error("locked"));
   expect(await withStore.secretsForLaunch("s", plan)).toEqual({
     env: { web: { KEY: "k" } },

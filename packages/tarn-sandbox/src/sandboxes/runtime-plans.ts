@@ -9,6 +9,7 @@ import { repoKey } from "../definition/plan/workspace-places.ts";
 import { reasonOf } from "../failure-text.ts";
 import { localDomainEnv } from "../previews/domain-env.ts";
 import type { BoundSecrets } from "../secrets/bound-secrets.ts";
+import { secretSourcesOf } from "../secrets/bound-secrets.ts";
 import type { DeclaredServices, LaunchSecrets, SandboxWorkspace, SecretStanding } from "./dependencies.ts";
 import type { EngineContext } from "./engine-context.ts";
 
@@ -24,7 +25,7 @@ export class RuntimePlans {
   readonly #routes: PreviewOrigins;
   /** What the stores of secrets answered last, which holds while they don't answer. */
   readonly #saved = new Map<string, LaunchSecrets["env"]>();
-  readonly #bound = new Map<string, BoundSecrets>();
+  readonly #bound = new Map<string, { values: BoundSecrets; wanted: string }>();
 
   constructor({ context, routes }: { context: EngineContext; routes: PreviewOrigins }) {
     this.#context = context;
@@ -64,7 +65,7 @@ export class RuntimePlans {
     }
     if (!answer.unread) this.#saved.set(sandboxId, answer.env);
     const last = answer.unread && this.#saved.get(sandboxId);
-    return last ? { env: last, notices: [], unread: true } : answer;
+    return last ? { env: stillSaved(last, answer.saved), notices: [], unread: true } : answer;
   }
 
   /** Brings the files and services of a preset up to date in a running container. */
@@ -131,6 +132,7 @@ export class RuntimePlans {
     const sources = this.#context.deps.secrets?.sources;
     const projectId = this.#context.projectOfWorkspace(workspaceId);
     if (!sources || !projectId) return { notices: [] };
+    const wanted = JSON.stringify([sources.access(projectId), repos.flatMap(secretSourcesOf).map(bindingOf)]);
     try {
       const named = repos.map(({ dir, config }) => ({
         key: repoKey(dir),
@@ -138,15 +140,27 @@ export class RuntimePlans {
         config,
       }));
       const values = await sources.resolve(projectId, named, injected);
-      this.#bound.set(workspaceId, values);
+      this.#bound.set(workspaceId, { values, wanted });
       return { values, notices: [] };
     } catch (error) {
       const notices = [`Secrets not loaded: ${error instanceof Error ? error.message : "error"}`];
-      if (!sources.isConfigured(projectId)) return { notices };
+      if (sources.access(projectId) === null || sources.hasAnswered?.(error)) return { notices };
       const last = this.#bound.get(workspaceId);
-      return last ? { values: last, notices } : { notices, unread: true };
+      return last?.wanted === wanted ? { values: last.values, notices } : { notices, unread: true };
     }
   }
+}
+
+function bindingOf({ repo, app, binding }: ReturnType<typeof secretSourcesOf<DeclaredRepo>>[number]) {
+  return [repo.dir, app?.name, binding];
+}
+
+/** The person may have deleted one since it was read. */
+function stillSaved(env: LaunchSecrets["env"], saved: LaunchSecrets["saved"]): LaunchSecrets["env"] {
+  if (!saved) return env;
+  const kept = (app: string, values: Env) =>
+    Object.fromEntries(Object.entries(values).filter(([name]) => saved[app]?.includes(name)));
+  return Object.fromEntries(Object.entries(env).map(([app, values]) => [app, kept(app, values)]));
 }
 
 function withoutValues({ repo, secrets, apps }: EnvironmentPlan["secrets"][number]): SecretStanding[] {

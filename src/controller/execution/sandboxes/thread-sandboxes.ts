@@ -19,6 +19,7 @@ import { pause } from "#sandbox/timing.ts";
 import { lstatIfPresent, safeEntryPath } from "../../base/paths.ts";
 import type { Controller } from "../../facade/controller.ts";
 import { machinePreviews } from "../../runtime/previews/machine-previews.ts";
+import { OnePasswordRefused } from "../../secrets/one-password.ts";
 import { IS_ASIDE } from "../../storage/runs/run-kinds.ts";
 import { SandboxRuntimeStore } from "../../storage/sandbox-runtime.ts";
 import { isPastTurn } from "../../storage/threads/past-turns.ts";
@@ -145,7 +146,8 @@ function secretsOf(
     saved: sandboxSecrets,
     sources: {
       repoName,
-      isConfigured: (projectId) => onePassword.isConfigured(projectId),
+      access: (projectId) => onePassword.access(projectId),
+      hasAnswered: (error) => !(error instanceof OnePasswordRefused),
       resolve: (projectId, repos, injected) => onePassword.resolve(projectId, repos, injected),
     },
     dotenvDirs: {

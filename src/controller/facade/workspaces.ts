@@ -1,7 +1,6 @@
 import { rm } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import type { Log } from "#lib/log.ts";
-import { DISK_FULL } from "#shared/disk-full.ts";
 import { inTime } from "#shared/waiting.ts";
 import { ensureOwnedDirectory } from "../base/paths.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
@@ -91,10 +90,10 @@ export class WorkspacesFacade {
       return await this.#copy(thread, workspace, grant);
     } catch (error) {
       const sentence = sentenceOf(error, "Workspace preparation failed.");
-      // It holds nothing but copies, and would take the room that the person frees for the next attempt.
-      if (sentence === DISK_FULL) {
+      // It holds nothing but copies, and each attempt would leave another one.
+      if (!admission.interrupt.aborted) {
         const removed = rm(dirname(workspace.hostPath), { recursive: true, force: true, maxRetries: 5 });
-        await removed.catch((reason) => log("Could not remove a copy that a full disk cut off.", reason));
+        await removed.catch((reason) => log("Could not remove a copy that failed.", reason));
       }
       workspaces.markError(id, sentence);
       throw error;

@@ -350,6 +350,10 @@ test("a file that is written all the time is copied as it was at some time, and 
   expect(await files(made.filesPath)).toEqual({ a: "644 1", "data.db": `644 ${count}` });
   await expectComplete(made);
 
+  let next = 0;
+  const busy = await copy(root, {}, { onCopied: () => write(root, { [`log/${++next}`]: "" }) });
+  expect(Object.keys(await files(busy.filesPath))).toHaveLength(2 + next);
+
   const failed = copy(
     root,
     {},

@@ -5,10 +5,10 @@ import { objectRoot } from "../files/object-root.ts";
 import type { SourceRoot } from "../git/git.ts";
 import { sourceRoot } from "../git/git.ts";
 import type { Checkpoint } from "../records.ts";
-import type { CopyPlanOptions } from "./copy-plan.ts";
+import type { CopyPlanOptions, RepositoryPlan } from "./copy-plan.ts";
 import { planCopy } from "./copy-plan.ts";
 import { toCheckpoint } from "./copy-receipt.ts";
-import { FolderCopy } from "./folder-copy.ts";
+import { FolderCopy, isGitTracked } from "./folder-copy.ts";
 import { isUnchangedSource } from "./unchanged-source.ts";
 
 const SOURCE_CHANGED = "The source folder changed while it was being copied. Try again.";
@@ -32,7 +32,8 @@ export type CheckpointOptions = CopyPlanOptions & {
 
 /**
  * Copies a project's folder into the empty folder `filesPath`, with the contents beside that, and tells what the copy
- * started with. The source is only read. When it changes meanwhile, the copy catches up once.
+ * started with. The source is only read. When it changes meanwhile, the copy catches up once. What Git does not track may
+ * go on changing: that is copied as it is at some time.
  */
 export async function createCheckpoint(
   source: string | SourceRoot,
@@ -57,15 +58,26 @@ export async function createCheckpoint(
   for (let hasCaughtUp = false; ; hasCaughtUp = true) {
     await hooks?.onCopied?.();
     const now = await planCopy(root, options);
-    const isSettled = await copy.update(now);
-    if (isSettled && isDeepStrictEqual(now, plans)) break;
-    if (hasCaughtUp) throw new Error(SOURCE_CHANGED);
+    const [unsettled] = await copy.update(now, { isLast: hasCaughtUp });
+    const isSame = isDeepStrictEqual(now, plans);
+    if (hasCaughtUp && unsettled !== undefined)
+      throw new Error(
+        `${unsettled} changed again and again while the folder was copied. Try again when nothing writes it.`,
+      );
+    if (hasCaughtUp && !isSame && !isDeepStrictEqual(now.map(gitPart), plans.map(gitPart)))
+      throw new Error(SOURCE_CHANGED);
     plans = now;
+    if (hasCaughtUp || (isSame && unsettled === undefined)) break;
   }
 
   const checkpoint = toCheckpoint(plans, await copy.finish(plans));
   signal?.throwIfAborted();
   return checkpoint;
+}
+
+/** What has to be of one moment. */
+function gitPart(plan: RepositoryPlan) {
+  return { repo: plan.repo, start: plan.start, files: plan.files.filter((file) => isGitTracked(plan, file)) };
 }
 
 /** Tells one set of files from another. */

@@ -1,3 +1,4 @@
+import { hash } from "node:crypto";
 import fs from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { basename, join } from "node:path";
@@ -30,6 +31,31 @@ test("a file whose content is in iCloud is left out, and the others are copied",
     { kind: "file" },
   ]);
   expect(fs.readdirSync(filesPath)).toEqual(["here"]);
+});
+
+test("a file that somebody goes on writing is taken as it is just then, if it may be", async () => {
+  const folder = await temporaryFolder();
+  const [root, filesPath, objectsPath] = [join(folder, "source"), join(folder, "copy"), join(folder, "objects")];
+  for (const path of [root, objectsPath]) fs.mkdirSync(path);
+  fs.writeFileSync(join(root, "log"), "first\n");
+  const { readSync } = fs;
+  vi.spyOn(fs, "readSync").mockImplementation((file, ...where) => {
+    fs.appendFileSync(join(root, "log"), "more\n");
+    return readSync(file, ...(where as [Buffer]));
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    syncBuiltinESMExports();
+  });
+  const copier = new FileCopier({ filesPath, objectsPath, knownObjectsPath: null, isStopped: () => false });
+  const task = { path: "log", source: { root, path: "log" }, known: null, blob: null };
+  expect(copier.copy([task])).toMatchObject([{ kind: "moving" }]);
+  const [taken] = copier.copy([{ ...task, takesMoving: true }]);
+  const copied = fs.readFileSync(join(filesPath, "log"), "utf8");
+  expect(copied).toMatch(/^first\nmore\n/);
+  expect(taken).toMatchObject({ kind: "file", version: { hash: hash("sha256", copied) } });
+  expect(fs.readFileSync(join(objectsPath, hash("sha256", copied)), "utf8")).toBe(copied);
 });
 
 test("a Mac clones larger files many at a time, and a file that changes meanwhile is copied as it is then", async () => {

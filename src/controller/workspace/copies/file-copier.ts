@@ -32,6 +32,8 @@ export type CopyTask = {
   known: FileVersion | null;
   /** The Git object that may have the same content. */
   blob: string | null;
+  /** Takes the file as it is just then, though somebody goes on writing it. */
+  takesMoving?: boolean | undefined;
 };
 
 /** What became of a file. `identity` is that of the source, null where there was none. */
@@ -113,7 +115,7 @@ export class FileCopier {
     if (this.#options.isStopped()) throw new Error("The copy was stopped.");
   }
 
-  #copy({ path, source, known, blob }: CopyTask, look: SourceLook): CopyResult {
+  #copy({ path, source, known, blob, takesMoving }: CopyTask, look: SourceLook): CopyResult {
     const target = join(this.#options.filesPath, path);
     let identity: string | null = null;
     try {
@@ -128,7 +130,7 @@ export class FileCopier {
       if (stat.isSymbolicLink()) return { kind: "link", target: readlinkSync(full), identity };
       if (!stat.isFile()) return { kind: "refused", reason: "It is no ordinary file.", identity };
       if (known && this.#reuse(known, target, stat)) return { kind: "file", version: known, blob, identity };
-      const read = this.#read(full, target, stat, blob);
+      const read = this.#read(full, target, stat, { blob, takesMoving });
       return read ? { kind: "file", ...read, identity } : { kind: "moving", identity };
     } catch (error) {
       const { code, path: at } = error as NodeJS.ErrnoException;
@@ -163,12 +165,12 @@ export class FileCopier {
     }
   }
 
-  /** Copies a file and reads it for its hashes; null when it changed meanwhile. */
+  /** Copies a file and reads it for its hashes; null when it changed meanwhile, and is not to be taken then. */
   #read(
     source: string,
     target: string,
     stat: BigIntStats,
-    blob: string | null,
+    { blob, takesMoving = false }: Pick<CopyTask, "blob" | "takesMoving">,
   ): Pick<CopiedFile, "version" | "blob"> | null {
     const file = openSync(source, READ_ORDINARY);
     try {
@@ -180,6 +182,7 @@ export class FileCopier {
         blobId?.update(piece);
       });
       if (identityOf(fstatSync(file, { bigint: true })) !== identityOf(stat)) {
+        if (takesMoving) return { version: { hash: this.#keepCopied(target), mode }, blob: null };
         rmSync(target);
         return null;
       }
@@ -217,6 +220,23 @@ export class FileCopier {
       }
     } finally {
       if (copy !== null) closeSync(copy);
+    }
+  }
+
+  /** Keeps a copied file's content as it is there, whatever was read of its source, and gives its hash. */
+  #keepCopied(copied: string): string {
+    const file = openSync(copied, READ_ORDINARY);
+    try {
+      const digest = createHash("sha256");
+      for (let length = -1; length !== 0; this.#assertRunning()) {
+        length = readSync(file, this.#buffer, 0, PIECE, null);
+        digest.update(this.#buffer.subarray(0, length));
+      }
+      const hash = digest.digest("hex");
+      this.#keepObject(hash, copied, null);
+      return hash;
+    } finally {
+      closeSync(file);
     }
   }
 

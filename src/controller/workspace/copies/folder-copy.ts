@@ -61,30 +61,32 @@ export class FolderCopy implements AsyncDisposable {
   }
 
   /**
-   * Makes the copy what is planned, as that is now. False when that has to be looked at again: a file changed that was
-   * planned as Git has it, or one changed while it was read.
+   * Makes the copy what is planned, as that is now. Gives the files that have to be looked at again: they changed and were
+   * planned as Git has them, or they changed while they were read. The last time, those that Git does not track are taken
+   * as they are just then.
    */
-  async update(plans: readonly RepositoryPlan[]): Promise<boolean> {
-    let isSettled = await this.#removeOutdated(plans);
+  async update(plans: readonly RepositoryPlan[], { isLast = false } = {}): Promise<string[]> {
+    const unsettled = await this.#removeOutdated(plans);
     for (const plan of plans) {
       const missing = plan.files.filter((file) => !this.#placed.has(pathInCopy(plan, file)));
       const inFolder = missing.filter((file) => file.isInFolder);
-      await this.#copy(plan, inFolder, plan.repo.path);
+      await this.#copy(plan, inFolder, plan.repo.path, { isLast });
       const inCommit = missing.filter((file) => !file.isInFolder);
       if (inCommit.length > 0) await this.#copyFromCommit(plan, inCommit);
-      isSettled &&= !inFolder.some((file) => this.#placed.get(pathInCopy(plan, file))!.result.kind === "moving");
+      const paths = inFolder.map((file) => pathInCopy(plan, file));
+      unsettled.push(...paths.filter((path) => this.#placed.get(path)!.result.kind === "moving"));
     }
-    return isSettled;
+    return unsettled;
   }
 
-  /** Removes what is no longer planned, or no longer what it was. */
-  async #removeOutdated(plans: readonly RepositoryPlan[]): Promise<boolean> {
+  /** Removes what is no longer planned, or no longer what it was. Gives the files that were planned as Git has them. */
+  async #removeOutdated(plans: readonly RepositoryPlan[]): Promise<string[]> {
     const planned = new Map(
       plans.flatMap((plan) => plan.files.map((file) => [pathInCopy(plan, file), { plan, file }] as const)),
     );
     const look = new SourceLook();
     const slices = new TimeSlices();
-    let isSettled = true;
+    const unsettled: string[] = [];
     for (const [path, placed] of this.#placed) {
       await slices.pause();
       const now = planned.get(path);
@@ -94,9 +96,9 @@ export class FolderCopy implements AsyncDisposable {
       }
       this.#placed.delete(path);
       await this.#remove(path);
-      if (now?.file.gitFile) isSettled = false;
+      if (now?.file.gitFile) unsettled.push(path);
     }
-    return isSettled;
+    return unsettled;
   }
 
   /** Also removes the folders that are empty then: a file may take the place of one. */
@@ -111,11 +113,17 @@ export class FolderCopy implements AsyncDisposable {
   }
 
   /** Copies files that lie below `root`, or that only the base has. */
-  async #copy(plan: RepositoryPlan, files: readonly PlannedFile[], root: string | null): Promise<void> {
+  async #copy(
+    plan: RepositoryPlan,
+    files: readonly PlannedFile[],
+    root: string | null,
+    { isLast = false } = {},
+  ): Promise<void> {
     const tasks = files.map((file) => {
       const path = pathInCopy(plan, file);
       const source = root === null ? null : { root, path: file.path };
-      return { path, source, known: this.#known(path, file), blob: file.gitFile?.blob ?? null };
+      const takesMoving = isLast && !isGitTracked(plan, file);
+      return { path, source, known: this.#known(path, file), blob: file.gitFile?.blob ?? null, takesMoving };
     });
     const results = await this.#threads.copy(tasks, this.#options.signal);
     for (const [index, result] of results.entries())
@@ -188,6 +196,11 @@ export class FolderCopy implements AsyncDisposable {
     const blob = gitFile && blobDigest(Buffer.byteLength(target), gitFile.blob).update(target).digest("hex");
     return { version, blob: blob === gitFile?.blob ? blob : null };
   }
+}
+
+/** A plain folder's files all count as tracked, though nothing tells a state of them that belongs together. */
+export function isGitTracked({ repo }: RepositoryPlan, { isTracked }: PlannedFile): boolean {
+  return isTracked && repo.kind === "git";
 }
 
 function pathInCopy({ repo }: RepositoryPlan, { path }: PlannedFile): string {

@@ -124,7 +124,9 @@ export class HookReach {
   isClosed(path: string): boolean {
     const isIn = (folder: string) => contains(folder, path);
     const isOpen = [this.#options.folder, this.temporary, ...this.#shown].some(isIn);
-    return !isOpen && this.#closed.some(isIn) && lookAt(path) !== null;
+    // Bubblewrap lays the temporary folder over the system's.
+    const closed = this.#options.limit === "bwrap" ? [...this.#closed, "/tmp"] : this.#closed;
+    return !isOpen && closed.some(isIn) && lookAt(path) !== null;
   }
 
   /** Whether a text names a path that is closed. */

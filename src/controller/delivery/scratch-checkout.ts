@@ -30,6 +30,9 @@ const SETTINGS = {
 /** Git-crypt keeps its keys there, in the Git data. */
 const KEYS = "git-crypt";
 
+/** Pnpm would find packages elsewhere than it put them, and install all again. */
+const HOOK_VARIABLES = { pnpm_config_verify_deps_before_run: "false" };
+
 type FoundRepository = Pick<ScratchCheckout, "commonDir" | "hooksPath" | "settings">;
 
 export type ScratchCheckoutOptions = {
@@ -140,7 +143,13 @@ export class ScratchCheckout implements AsyncDisposable {
     };
     const options = Object.entries(settings).flatMap(([name, value]) => ["-c", `${name}=${value}`]);
     const { env: limitEnv, within } = this.limit ?? {};
-    return { ...call, argv: [...options, ...argv], cwd: this.path, within, env: { ...limitEnv, ...env } };
+    return {
+      ...call,
+      argv: [...options, ...argv],
+      cwd: this.path,
+      within,
+      env: { ...HOOK_VARIABLES, ...limitEnv, ...env },
+    };
   }
 
   /** Where filters find the keys of the person's repository. */

@@ -261,7 +261,8 @@ export class StageEngine {
           if (!run || hasEnded(run.status)) return;
           await stopEngine(run, { engine, log, isClosed: () => signal.aborted });
           if (!last && status === "done") await this.publish(runId, { kind: "status", data: { label: doneLabel } });
-          await this.#closing.record(run, outcome, last);
+          // Its start may only now have come to an end.
+          if (!(await this.#closing.record(run, outcome, last))) continue;
           const readTo = this.#readTo.get(runId);
           if (readTo !== undefined) await this.#closing.acknowledge(run, readTo);
           return await this.#closing.removeSessions(runId);

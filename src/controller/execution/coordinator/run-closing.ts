@@ -30,6 +30,7 @@ export class RunClosing {
         return false;
       }
       if (lastEvent) bus.ensureTerminalEvent(run.id, lastEvent);
+      else bus.writeWaiting(run.id);
       // It needed no engine.
       if (current.status === "preparing" && status === "done") runs.transition(run.id, "running");
       runs.transition(run.id, status, message, model, cause);

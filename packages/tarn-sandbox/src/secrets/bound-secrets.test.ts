@@ -44,7 +44,8 @@ test.each([
   ["<%= ENV['NONE'] || OFF || \"a || #{env.A}\" %>", "a || a"],
   ["{{ OFF | default('#{A}') }}{{ A | default('x') }}", "aa"],
   ["{{ OFF or secrets.A }}{{ NONE or 'x y' }}", "ax y"],
-  ['{{ injected["A"] }}{{ -1.5 }}{{ other.A }}{{ f(1) }}', "a-1.5other.Af(1)"],
+  ['{{ injected["A"] }}{{ tarn.A }}{{ tarn.NONE }}{{ "x" }}', "aax"],
+  ["k7{{Qx9}}z{{ -1.5 }}{{ other.A }}<%= f(1) %>", "k7{{Qx9}}z{{ -1.5 }}{{ other.A }}<%= f(1) %>"],
   ["{{ NESTED }}", "a"],
   ["${A} {{ open", "${A} {{ open"],
 ])("the expressions of %s", (value, rendered) => {

@@ -64,8 +64,9 @@ function isTruthyTemplateValue(value: string): boolean {
 export function resolveEnvTemplate(value: string, variables: TemplateVariables): string {
   let rendered = value;
   for (let pass = 0; pass < MAX_RECURSION; pass++) {
-    const erb = replaceTags(rendered, ERB, (expression) => erbValue(expression, variables));
-    const next = replaceTags(erb, JINJA, (expression) => jinjaValue(expression, variables));
+    // A password may hold what looks like a tag: what names nothing that is known stays as it is.
+    const erb = replaceTags(rendered, ERB, (expression, tag) => erbValue(expression, variables) ?? tag);
+    const next = replaceTags(erb, JINJA, (expression, tag) => jinjaValue(expression, variables) ?? tag);
     if (next === rendered) break;
     rendered = next;
   }
@@ -95,13 +96,14 @@ export function resolveEnvTemplates(
   return resolved;
 }
 
-function erbValue(expression: string, variables: TemplateVariables): string {
+function erbValue(expression: string, variables: TemplateVariables): string | null {
   const fetch = /^ENV\.fetch\(\s*(["'])([A-Za-z_]\w*)\1\s*(?:,\s*(["'])([\s\S]*)\3\s*)?\)$/.exec(expression);
   if (fetch) {
     const [, , name = "", , fallback = ""] = fetch;
     return Object.hasOwn(variables, name) ? variables[name]! : interpolated(fallback, variables);
   }
-  return firstTruthy(alternatives(expression), variables);
+  const operands = alternatives(expression);
+  return operands.length === 1 ? knownValue(expression, variables) : firstTruthy(operands, variables);
 }
 
 /** The operands of `||`, which may stand in a text as well. */
@@ -114,11 +116,11 @@ function alternatives(expression: string): string[] {
   return operands;
 }
 
-function jinjaValue(expression: string, variables: TemplateVariables): string {
+function jinjaValue(expression: string, variables: TemplateVariables): string | null {
   const filtered = /^([\s\S]*?)\|\s*default\(([\s\S]*)\)$/.exec(expression);
   if (filtered) return firstTruthy(filtered.slice(1), variables);
   const or = expression.indexOf(" or ");
-  if (or === -1) return atomValue(expression, variables);
+  if (or === -1) return knownValue(expression, variables);
   return firstTruthy([expression.slice(0, or), expression.slice(or + 4)], variables);
 }
 
@@ -131,10 +133,18 @@ function firstTruthy(operands: readonly string[], variables: TemplateVariables):
   return value;
 }
 
+const LOOKUP = /^(?:ENV|env|context|injected|secrets|tarn)(?:\[(["'])([^"']*)\1\]|\.([A-Za-z_]\w*))$/;
+
+/** The value of an expression without alternatives; null for one that names no variable. */
+function knownValue(expression: string, variables: TemplateVariables): string | null {
+  const text = expression.trim();
+  const isKnown = LOOKUP.test(text) || Object.hasOwn(variables, text) || /^(["']).*\1$/s.test(text);
+  return isKnown ? atomValue(text, variables) : null;
+}
+
 function atomValue(atom: string, variables: TemplateVariables): string {
   const text = atom.trim();
-  const [, , indexed, dotted] =
-    /^(?:ENV|env|context|injected|secrets)(?:\[(["'])([^"']*)\1\]|\.([A-Za-z_]\w*))$/.exec(text) ?? [];
+  const [, , indexed, dotted] = LOOKUP.exec(text) ?? [];
   const name = indexed ?? dotted ?? (ENV_KEY_RE.test(text) ? text : undefined);
   if (name !== undefined) return Object.hasOwn(variables, name) ? variables[name]! : "";
   const [, , quoted] = /^(["'])((?:\\[\s\S]|(?!\1)[^\\])*)\1$/.exec(text) ?? [];

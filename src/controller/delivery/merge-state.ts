@@ -3,6 +3,8 @@ import { MERGE_PATHS_LISTED } from "#ipc/delivery.ts";
 import { WORKSPACE_PATH_MAX } from "#shared/workspace/paths.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
 import { git as inspect } from "../workspace/git/git.ts";
+import { pathsBetween } from "./changed-files.ts";
+import { droppedBase } from "./dropped-base.ts";
 import { droppedSides } from "./dropped-sides.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { checkMerge, mergePaths } from "./merge.ts";
@@ -15,16 +17,29 @@ type MergeStateRequest = {
   context: RepoContext;
   /** The thread's branch, with the commit that is on record for it. */
   branch: { name: string; tip: string };
+  /** Whether the thread made a commit. */
+  isOwn(sha: string): boolean;
   failed(error: unknown): void;
 };
 
 /** Tells whether the thread's commits can be merged, and what that would change. Never fails, so that the rest can be shown. */
-export async function mergeState({ git, context, branch, failed }: MergeStateRequest): Promise<MergeState> {
+export async function mergeState({ git, context, branch, failed, isOwn }: MergeStateRequest): Promise<MergeState> {
   const { root: repoRoot, workspace } = context;
   let target: string | null = null;
   try {
     const check = await checkMerge({ git, repoRoot, branch, baseBranch: workspace.checkpoint.baseBranch });
     target = check.target;
+    const { tip } = branch;
+    const from = check.target && (await droppedBase({ repoRoot, target: check.target, tip, isOwn }));
+    if (
+      target !== null &&
+      from &&
+      (check.status === "ready" || (check.status === "refused" && check.reason === "behind"))
+    ) {
+      const newCommits = Number(await inspect(repoRoot, ["rev-list", "--count", "--no-merges", `${from}..${tip}`]));
+      const paths = await pathsBetween(repoRoot, from, tip);
+      return { state: "behind", target, ...listed(paths), newCommits, undone: [] };
+    }
     const lacking = async (head: string) => ({
       newCommits: Number(await inspect(repoRoot, ["rev-list", "--count", `${head}..${branch.tip}`])),
       undone: listed(await droppedSides(repoRoot, head, branch.tip)).paths,

@@ -84,6 +84,7 @@ export class RepoDelivery {
         const { checkpoint, hostPath } = controller.deliveryCopy(threadId);
         return this.isUncommitted(threadId, context, await copyChanges(hostPath, checkpoint));
       },
+      commit: (threadId, options) => this.commit(threadId, options),
       isBusy: (threadId) => this.#isBusy(threadId),
       submitFollowUp: (threadId, runId, prompt) => this.#submitFollowUp(threadId, runId, prompt),
     });
@@ -189,7 +190,8 @@ export class RepoDelivery {
     if (!branch?.tipSha) return { state: "none" };
     const { branchName: name, tipSha: tip } = branch;
     const failed = (error: unknown) => log(`Could not work out what merging ${name} would change.`, error);
-    const merge = await mergeState({ git, context, branch: { name, tip }, failed });
+    const isOwn = (sha: string) => this.#delivery.ownsCommit(threadId, sha);
+    const merge = await mergeState({ git, context, branch: { name, tip }, isOwn, failed });
     await this.#merges.recordStanding(threadId, context, merge).catch(failed);
     return merge;
   }

@@ -5,6 +5,7 @@ import { expect, test } from "vitest";
 import { mergeResultSchema } from "#ipc/delivery.ts";
 import { change, deliveredThread } from "#test/delivered-thread.ts";
 import { putFile } from "#test/thread-copy.ts";
+import { reclaimWorkspace } from "../storage/reclaim-workspace.ts";
 
 type Delivered = Awaited<ReturnType<typeof deliveredThread>>;
 
@@ -82,6 +83,35 @@ test("conflicts are resolved in the thread, and the merge that was asked for lan
   expect((await state())[0]).toMatchObject({ uncommitted: false, merge: { state: "merged" } });
   expect(log).toEqual(Array(2).fill(expect.stringContaining("did not finish cleanly")));
 });
+
+test.each([["amended"], ["thrown away"]])(
+  "a commit that the person has %s does not come back with a thread that began from it",
+  async (how) => {
+    const thread = await deliveredThread({ "": { "hats.txt": "wool\n" } });
+    const { controller, delivery, git, root, state, threadId } = thread;
+    await change(root, { secret: "1\n" });
+    git("", "add", "--all");
+    git("", "commit", "--message=Secret");
+    await reclaimWorkspace(controller.database, controller.workspaces.forThread(threadId)!.id);
+    const { hostPath: copy } = await controller.prepareWorkspace(threadId);
+    await change(copy, { "hats.txt": "felt\n" });
+    await delivery.commit(threadId, { given: { subject: "Make hats" } });
+    if (how === "amended") git("", "rm", "--quiet", "secret");
+    git(
+      "",
+      ...(how === "amended"
+        ? ["commit", "--amend", "--allow-empty", "--message=Empty"]
+        : ["reset", "--hard", "HEAD~1"]),
+    );
+
+    expect((await state())[0]!.merge).toMatchObject({ state: "behind", paths: ["hats.txt"], newCommits: 1 });
+    expect(await delivery.merge(threadId, "")).toMatchObject({ status: "merged" });
+    expect(git("", "ls-files")).toBe(".gitignore\nhats.txt");
+    expect(git("", "log", "--format=%s")).not.toContain("Secret");
+    expect(git("", "log", "-1", "--format=%s")).toBe("Make hats");
+    expect((await state())[0]).toMatchObject({ uncommitted: false, merge: { state: "merged" } });
+  },
+);
 
 test("newer work of the person's that a resolved conflict lacks goes only when they press", async () => {
   const thread = await behind({ "hats.txt": "straw\0\n" });

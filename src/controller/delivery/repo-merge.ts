@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
-import type { MergeResult, MergeState } from "#ipc/delivery.ts";
+import type { CommitResult, MergeResult, MergeState } from "#ipc/delivery.ts";
 import { DELIVERY_LIMITS } from "#ipc/delivery.ts";
+import type { CommitMessage } from "#lib/agent-runs/commit-message.ts";
 import { buildPrConflictResolutionPrompt } from "#lib/agent-runs/conflict-resolution-prompt.ts";
 import { MERGE_RECOVERY_MESSAGES, mergeWithRecovery } from "#lib/agent-runs/merge-recovery.ts";
 import type { Identity } from "#lib/auth/commit-identity.ts";
@@ -11,6 +12,7 @@ import { WORKSPACE_PATH_MAX } from "#shared/workspace/paths.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
 import type { Delivery } from "../storage/delivery/delivery.ts";
 import type { PendingMerge, ThreadBranch } from "../storage/delivery/delivery-records.ts";
+import { checkedOutBranch, commitOf } from "../workspace/git/branch-standing.ts";
 import { git as inspect } from "../workspace/git/git.ts";
 import type { Checkpoint } from "../workspace/records.ts";
 import type { BaseConflict, BaseUpdated, BaseUpdateRequest } from "./base-update.ts";
@@ -21,20 +23,26 @@ import { diskTime } from "./changed-since.ts";
 import { moveCheckpoint } from "./checkpoint-move.ts";
 import { conflictReport, removeBaseVersions } from "./conflict-report.ts";
 import type { RepoServices } from "./delivery-services.ts";
+import { droppedBase, messageOf, transplant } from "./dropped-base.ts";
+import { firstPrompt } from "./first-prompt.ts";
+import { pathList } from "./folder-checks.ts";
 import { guardedWriter } from "./guarded-writer.ts";
 import type { MergeOutcome, MergeRequest } from "./merge.ts";
 import { baseTarget, checkMerge, mergeThreadBranch } from "./merge.ts";
 import type { RepoContext } from "./repo-views.ts";
+import { reserveBranches } from "./thread-branches.ts";
 
 type RepoMergeOptions = Pick<
   RepoServices,
-  "alert" | "changed" | "controller" | "git" | "hold" | "log" | "operation" | "scratchRoot"
+  "alert" | "changed" | "controller" | "dir" | "git" | "hold" | "log" | "operation" | "scratchRoot"
 > & {
   /** What is on record for the repository. */
   delivery: Delivery;
   identity(root: string): Promise<Identity>;
   /** Whether the copy holds changes that no commit has. */
   isUncommitted(threadId: string, context: RepoContext): Promise<boolean>;
+  /** Commits what the copy changed, with this message. */
+  commit(threadId: string, options: { given: CommitMessage; unasked: boolean }): Promise<CommitResult>;
   /** Whether a run of the thread may be at work. */
   isBusy(threadId: string): boolean;
   submitFollowUp(threadId: string, runId: string, prompt: string): void;
@@ -85,7 +93,9 @@ export class RepoMerge {
       return { status: "resolving", message: MERGE_RECOVERY_MESSAGES.resolving(branch.merging.into) };
     }
 
-    const start = { tip: branch.tipSha, checkpoint: context.workspace.checkpoint };
+    const moved = await this.#leaveDropped(threadId, context, unasked);
+    if (typeof moved === "string") return { status: "refused", reason: "update-failed", message: moved };
+    const start = moved ?? { tip: branch.tipSha, checkpoint: context.workspace.checkpoint };
     let confirmed = expectTarget;
     const merged = await mergeWithRecovery<MergeOutcome, Updated>({
       merge: async (updated = start) => {
@@ -106,6 +116,57 @@ export class RepoMerge {
     return merged.status === "resolving"
       ? { status: "resolving", message }
       : { status: "refused", reason: "update-failed", message };
+  }
+
+  /**
+   * Puts the thread's own commits onto what the target has, when that has dropped the one below them. Null when there is nothing
+   * to do; a sentence tells why it can't be.
+   */
+  async #leaveDropped(threadId: string, context: RepoContext, unasked: boolean): Promise<Updated | string | null> {
+    const { commit, controller, delivery, dir, git, scratchRoot } = this.#options;
+    const { objectsRoot, root: repoRoot, workspace } = context;
+    const { checkpoint, hostPath: copyRoot, id: workspaceId } = workspace;
+    const { branchName, tipSha: tip } = delivery.branch(threadId)!;
+    const target = checkpoint.baseBranch ?? (await checkedOutBranch(repoRoot));
+    if (!tip || !target || (await commitOf(repoRoot, `refs/heads/${branchName}`)) !== tip) return null;
+    const work = { repoRoot, target, tip, isOwn: (sha: string) => delivery.ownsCommit(threadId, sha) };
+    const from = await droppedBase(work);
+    if (!from) return null;
+    const dropped = `${target} no longer has the commit ${from.slice(0, 12)} that this thread began from.`;
+    const lookedAt = await diskTime(await scratchRoot());
+    const reason = await this.#whyNotUpdated(threadId, context);
+    if (reason) return `${dropped} ${reason}`;
+    let start = checkpoint;
+    const conflicted = await transplant({
+      ...{ git: unasked ? guardedWriter(git, repoRoot) : git, repoRoot, copyRoot, checkpoint, objectsRoot, lookedAt },
+      ...{
+        scratchRoot: await scratchRoot(),
+        from,
+        to: (await commitOf(repoRoot, `refs/heads/${target}`))!,
+        tip,
+        unasked,
+      },
+      persist(moved) {
+        start = moved.checkpoint;
+        controller.database.atomically(() => {
+          delivery.recordCatchUp(threadId, { workspaceId, checkpoint: start, files: {}, mergedInto: null });
+          delivery.restartBranch(threadId, start.head);
+        });
+      },
+    });
+    if (conflicted.length > 0)
+      return `${dropped} What the thread did conflicts with what ${target} has now: ${pathList(conflicted)}. Merge ${branchName} with Git yourself.`;
+    const now = { ...context, workspace: { ...workspace, checkpoint: start } };
+    const prompt = firstPrompt(controller.runs, threadId);
+    await reserveBranches(
+      controller.delivery,
+      threadId,
+      [{ dir, name: dir || "of this folder", context: now }],
+      prompt,
+    );
+    const committed = await commit(threadId, { given: await messageOf(work, from), unasked });
+    if (committed.status !== "committed") return `${dropped} Commit this thread’s changes anew, then merge.`;
+    return { tip: delivery.branch(threadId)!.tipSha!, checkpoint: start };
   }
 
   /** Has the thread's copy go on from where its work is by now. Answers what is new there. */
@@ -259,11 +320,11 @@ export class RepoMerge {
     target: string,
     how: Pick<BaseUpdateRequest, "resolveConflicts" | "unasked">,
   ) {
-    const { delivery, git, identity, isBusy, isUncommitted, scratchRoot } = this.#options;
+    const { delivery, git, identity, scratchRoot } = this.#options;
     const failed = (message: string) => ({ status: "failed", message }) as const;
-    if (isBusy(threadId)) return failed("Wait for the current run to finish.");
     const lookedAt = await diskTime(await scratchRoot());
-    if (await isUncommitted(threadId, context)) return failed("Working tree has uncommitted changes.");
+    const reason = await this.#whyNotUpdated(threadId, context);
+    if (reason) return failed(reason);
     const { objectsRoot, root, workspace } = context;
     const { checkpoint } = workspace;
     const base = await baseTarget(root, target, checkpoint.baseBranch !== undefined);
@@ -292,6 +353,12 @@ export class RepoMerge {
       default:
         return { status: "conflict", message: result.output } as const;
     }
+  }
+
+  async #whyNotUpdated(threadId: string, context: RepoContext): Promise<string | null> {
+    const { isBusy, isUncommitted } = this.#options;
+    if (isBusy(threadId)) return "Wait for the current run to finish.";
+    return (await isUncommitted(threadId, context)) ? "Working tree has uncommitted changes." : null;
   }
 
   #record(

@@ -1,5 +1,5 @@
 import type { z } from "zod";
-import { agentReadmeBudgetError } from "#lib/agent-memory/agent-home.ts";
+import { agentReadmeBudgetError, foreignHomeError } from "#lib/agent-memory/agent-home.ts";
 import { systemBotName } from "#lib/bots/bot-seeds.ts";
 import { isCoordinationAgent } from "#lib/bots/coordination-agents.ts";
 import {
@@ -40,7 +40,12 @@ const PATCH_FORM = `Use *** Begin Patch, *** Update File: ${PATCHED_FILE}, @@, c
 type WikiRoutesOptions = { wiki: LocalWiki; threads: Pick<Threads, "get"> };
 
 /** What a call works on, and in whose name. */
-type Place = { scope: WikiScope; actor: WikiActor };
+type Place = {
+  scope: WikiScope;
+  actor: WikiActor;
+  /** Fails for what only another agent may change; with `all` also when that is one of the pages below. */
+  assertMayChange(path: string, reach?: { all: boolean }): void;
+};
 
 /** Lets agents read and keep the wiki of their project, and the one that all projects share. */
 export function wikiRoutes({ wiki, threads }: WikiRoutesOptions): Route[] {
@@ -55,7 +60,14 @@ export function wikiRoutes({ wiki, threads }: WikiRoutesOptions): Route[] {
       const { projectId } = threads.get(caller.threadId);
       const scope: WikiScope = request.scope === "org" ? { kind: "org" } : { kind: "project", projectId };
       try {
-        return await answer(request, { scope, actor: agentOf(caller) });
+        return await answer(request, {
+          scope,
+          actor: agentOf(caller),
+          assertMayChange(path, reach) {
+            const refusal = scope.kind === "org" && foreignHomeError(path, caller.run.botSlug, reach);
+            if (refusal) throw new HttpError(403, refusal);
+          },
+        });
       } catch (error) {
         throw asAnswer(error);
       }
@@ -79,19 +91,23 @@ export function wikiRoutes({ wiki, threads }: WikiRoutesOptions): Route[] {
     route("wiki-propose", wikiProposeBody, (request, place) =>
       request.operation === "create" ? createPage(wiki, request, place) : updatePage(wiki, request, place),
     ),
-    route("wiki-move", wikiMoveBody, async ({ from, to, baseRevision }, { scope, actor }) => {
+    route("wiki-move", wikiMoveBody, async ({ from, to, baseRevision }, { scope, actor, assertMayChange }) => {
       const path = normalizeWikiPath(to);
+      for (const moved of [normalizeWikiPath(from), path]) assertMayChange(moved, { all: true });
       return unlessChanged("moving", async () => {
         const revision = await wiki.rename({ scope, from, to, baseRevision, actor });
         return { status: "moved", path, url: wikiPageUrl(path, scope), revision };
       });
     }),
-    route("wiki-archive", wikiArchiveBody, async ({ path, replacementPath, baseRevision }, { scope, actor }) =>
-      unlessChanged("archiving", async () => {
+    route("wiki-archive", wikiArchiveBody, async ({ replacementPath, baseRevision, ...page }, place) => {
+      const { scope, actor } = place;
+      const path = normalizeWikiPath(page.path);
+      place.assertMayChange(path, { all: true });
+      return unlessChanged("archiving", async () => {
         const revision = await wiki.remove({ scope, path, replacementPath, baseRevision, actor });
-        return { status: "archived", path: normalizeWikiPath(path), revision };
-      }),
-    ),
+        return { status: "archived", path, revision };
+      });
+    }),
   ];
 }
 
@@ -166,9 +182,10 @@ async function headOf(wiki: LocalWiki, scope: WikiScope) {
 
 type Save = Pick<Parameters<LocalWiki["save"]>[0], "path" | "operation" | "markdown" | "baseRevision">;
 
-async function save(wiki: LocalWiki, request: Save, { scope, actor }: Place) {
+async function save(wiki: LocalWiki, request: Save, { scope, actor, assertMayChange }: Place) {
   const overBudget = scope.kind === "org" && agentReadmeBudgetError(request.path, request.markdown);
   if (overBudget) throw new HttpError(400, overBudget);
+  assertMayChange(request.path);
   const { page, revision } = await wiki.save({ ...request, scope, actor });
   const { path } = page;
   return {

@@ -15,13 +15,13 @@ const MAX_WAIT_MS = 1_000;
  */
 const TEXT_WAITS_MS = 5_000;
 
-export type EngineOwner = FrameOwner & {
+type EngineOwner = FrameOwner & {
   /** Nobody reads any more, and nothing may be stored. */
   isStopped(): boolean;
 };
 
 /** How far an engine's log was read. */
-export type EngineReading = {
+type EngineReading = {
   /** "ended": to its end. "lost": there is no log. "stopped": somebody else has to go on. */
   state: "ended" | "lost" | "stopped";
   /** The last frame that needs not be read again. */

@@ -8,7 +8,7 @@ import type { CoordinatorOptions } from "./services.ts";
 import { isPermanentStorageFailure } from "./storage-failure.ts";
 
 /** "retry" says that a later attempt may succeed; the frames after this one wait for it. */
-export type FrameOutcome = "stored" | "skipped" | "retry";
+type FrameOutcome = "stored" | "skipped" | "retry";
 
 /** What an agent asks whoever follows its run. */
 export type RunAsk = Extract<TarnEvent, { kind: "question.ask" | "permission.ask" }>;

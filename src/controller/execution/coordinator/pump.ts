@@ -5,7 +5,7 @@ import type { Run } from "../../storage/runs/run.ts";
 import type { Answers } from "./answers.ts";
 import type { RunEnds } from "./end.ts";
 import { ENGINE_LOST, QUIT } from "./end.ts";
-import { type EngineOwner, EngineReader } from "./engine-reader.ts";
+import { EngineReader } from "./engine-reader.ts";
 import { runError, type TerminalEvent, toldBy } from "./run-events.ts";
 import type { CoordinatorOptions } from "./services.ts";
 import type { TurnChanges } from "./turn-changes.ts";
@@ -42,7 +42,7 @@ export class FramePump {
       lastEvent: (event) => this.#lastEvent(run, event, control),
       pause: (checkpoint) => this.#pause(run, checkpoint),
       stored: (event) => this.#stored(run, event),
-    } satisfies EngineOwner);
+    });
     if (state === "lost") await ends.finishWithout(runId, ENGINE_LOST);
     if (state === "ended") await ends.finalize(runId, cursor, control);
   }

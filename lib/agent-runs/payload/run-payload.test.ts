@@ -43,6 +43,14 @@ const onOllama: PreparationInput = {
   unattended: true,
 };
 
+test("an agent is told what its copy lacks, and what came into it", () => {
+  const input = { ...inContainer, leftBehind: "libs/one (It is a repository of its own)", projectNews: "One commit" };
+  const { contextMessages } = buildRunPayload(input).payload.input as { contextMessages: { text: string }[] };
+  expect(contextMessages.map(({ text }) => text)).toEqual(
+    expect.arrayContaining([expect.stringContaining("libs/one"), expect.stringContaining("One commit")]),
+  );
+});
+
 test("an agent in the person's folder gets what it needs to work there, and nothing of other runs", () => {
   const { payload, ...rest } = buildRunPayload(inFolder);
   expect(rest).toEqual({ family: "claude-code", model: "sonnet", mode: "implementing" });

@@ -128,10 +128,16 @@ export function buildRunPayload(input: PreparationInput): PreparedPayload {
   return { payload: payload as EnginePayload, family, model, mode };
 }
 
-function newsOf({ projectNews }: PreparationInput) {
-  if (!projectNews) return [];
-  const text = promptText("agent-runs/payload/texts/project-news.md", { news: quoted(projectNews) });
-  return [{ role: "user" as const, text, source: "project-news" }];
+/** How the thread's copy differs from what the agent may take it for. */
+function newsOf({ leftBehind, projectNews }: PreparationInput) {
+  const told = (text: string, source: string) => ({ role: "user" as const, text, source });
+  const texts = "agent-runs/payload/texts";
+  return [
+    ...(leftBehind ? [told(promptText(`${texts}/left-behind.md`, { paths: quoted(leftBehind) }), "left-behind")] : []),
+    ...(projectNews
+      ? [told(promptText(`${texts}/project-news.md`, { news: quoted(projectNews) }), "project-news")]
+      : []),
+  ];
 }
 
 export function rowOf(

@@ -2,6 +2,7 @@ import { KeyedQueue } from "#shared/keyed-queue.ts";
 import type { BackgroundWork } from "../base/background-work.ts";
 import type { Controller } from "../facade/controller.ts";
 import type { ThreadHistory } from "../storage/history/thread-history.ts";
+import { leftBehind } from "../workspace/copies/left-behind.ts";
 import { RunCoordinator } from "./coordinator/coordinator.ts";
 import { QueuedPrompts } from "./coordinator/queued-prompts.ts";
 import type { CoordinatorOptions, PreparationInput, RunWorkspace } from "./coordinator/services.ts";
@@ -116,7 +117,7 @@ export class ThreadRuns {
     const { controller } = this.#options;
     const source = this.#sourceOf(threadId);
     let copied = false;
-    const { id, hostPath } = await controller.prepareWorkspace(threadId, {
+    const { id, hostPath, checkpoint } = await controller.prepareWorkspace(threadId, {
       onCopy() {
         copied = true;
         onCopy(source);
@@ -124,7 +125,8 @@ export class ThreadRuns {
     });
     if (!resume) this.#news.set(threadId, await this.#options.catchUp(threadId));
     if (!copied && !resume) await controller.refreshEnvFiles(threadId);
-    return { id, hostPath, copied, source };
+    const isFirst = !controller.runs.listForThread(threadId).some(({ startedAt }) => startedAt !== null);
+    return { id, hostPath, copied, source, leftBehind: isFirst && checkpoint ? leftBehind(checkpoint) : null };
   }
 
   #sourceOf(threadId: string): RunWorkspace["source"] {

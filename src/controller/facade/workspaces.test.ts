@@ -1,11 +1,13 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { DISK_FULL } from "#shared/disk-full.ts";
 import { createRepository } from "#test/repository.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import { putFile } from "#test/thread-copy.ts";
+import { leftBehind } from "../workspace/copies/left-behind.ts";
 import type { ControllerOptions } from "./controller.ts";
 import { Controller } from "./controller.ts";
 
@@ -85,6 +87,19 @@ test("a copy that the close cut off is made again after the next start", async (
   } finally {
     await next.close();
   }
+});
+
+test("it is known what a copy lacks of the folder", async () => {
+  const { controller, folder, start } = await withProject();
+  const outside = join(await temporaryFolder(), "notes");
+  for (const name of ["link", ".env.local"]) await symlink(outside, join(folder, name));
+  for (const path of ["dist/own.js", "A: Notes.md", "node_modules/x"]) await putFile(folder, path, "");
+  await createRepository(join(folder, "libs/one"), { a: "1" });
+  const { checkpoint } = await controller.prepareWorkspace(await start());
+  const lacks = leftBehind(checkpoint!)!;
+  expect(lacks).toContain("libs/one (It is a repository of its own)");
+  expect(lacks).toContain("dist (Build output often has that name)");
+  expect(checkpoint!.skipped.map(({ path }) => path).sort()).toEqual([".env.local", "A: Notes.md", "dist", "link"]);
 });
 
 test("a copy that a full disk cut off gives its room back", async () => {

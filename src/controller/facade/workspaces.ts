@@ -18,7 +18,7 @@ import { SET_ASIDE, syncEnvFiles } from "../workspace/env-files/env-sync.ts";
 import { DIRECTORY_THREAD, DirectoryThreadRefused } from "../workspace/folders/directory.ts";
 import type { FolderGrant } from "../workspace/folders/folder-grants.ts";
 import { checkpointRepoDirs, detectFolderLayout } from "../workspace/folders/layout.ts";
-import type { Workspace } from "../workspace/records.ts";
+import type { Skipped, Workspace } from "../workspace/records.ts";
 import type { Admission } from "./admission.ts";
 import { isCopiedFrom } from "./copied-from.ts";
 import type { Listeners } from "./listeners.ts";
@@ -113,7 +113,9 @@ export class WorkspacesFacade {
       }),
     );
     const failure = "Copying the env files into a new thread copy failed.";
-    await this.#copyEnvFiles(grant, { copyRoot: hostPath, checkpoint }, failure);
+    const problems = await this.#copyEnvFiles(grant, { copyRoot: hostPath, checkpoint }, failure);
+    checkpoint.skipped.push(...problems);
+    checkpoint.skippedCount += problems.length;
     await projects.assertGrant(thread.projectId);
     folders.recordDetectedRepoDirs(thread.projectId, checkpointRepoDirs(checkpoint));
     return workspaces.markPrepared(id, checkpoint);
@@ -144,21 +146,24 @@ export class WorkspacesFacade {
     });
   }
 
+  /** Gives those that could not be copied. */
   async #copyEnvFiles(
     { hostPath: source, revision: grantRevision }: FolderGrant,
     copy: Pick<EnvSyncOptions, "copyRoot" | "checkpoint">,
     failure: string,
-  ): Promise<void> {
+  ): Promise<Skipped[]> {
     try {
       const [stateDir, layout] = [dirname(copy.copyRoot), await detectFolderLayout(source)];
-      const { setAside } = await syncEnvFiles({ source, ...copy, stateDir, layout, grantRevision });
+      const { problems, setAside } = await syncEnvFiles({ source, ...copy, stateDir, layout, grantRevision });
       if (setAside.length > 0)
         this.#options.log(
           `Local files of a thread copy are kept in ${join(copy.copyRoot, SET_ASIDE)}: ${setAside.join(", ")}`,
         );
+      return problems;
     } catch (error) {
       // Its message could tell what the files hold.
       this.#options.log(failure, error instanceof Error ? error.name : undefined);
+      return [];
     }
   }
 }

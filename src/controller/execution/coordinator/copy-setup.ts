@@ -63,8 +63,9 @@ export class CopySetup {
     steps.begin("workspace", COPY_LABELS.repository, "prep");
     const onCopy = (source: RunWorkspace["source"]) => steps.announce("workspace", { label: COPY_LABELS[source] });
     const workspace = await control.unlessCancelled(this.#options.workspace(run.threadId, { resume, onCopy }));
-    if (workspace.copied) steps.reveal(COPY_LABELS[workspace.source]);
-    steps.finish();
+    const { copied, leftBehind, source } = workspace;
+    if (copied || leftBehind) steps.reveal(COPY_LABELS[source]);
+    steps.finish(leftBehind ? `Not in the thread’s copy: ${leftBehind}` : undefined);
     return workspace;
   }
 

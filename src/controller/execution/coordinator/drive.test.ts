@@ -159,7 +159,13 @@ test("what a sandbox needs is shown while it is made ready, and what is there al
   const side = await temporaryRunSide({
     async workspace(_threadId, { onCopy }) {
       if (isFresh) onCopy("folder");
-      return { id: "w", hostPath: side.folder, copied: isFresh, source: "folder" };
+      return {
+        id: "w",
+        hostPath: side.folder,
+        copied: isFresh,
+        source: "folder",
+        leftBehind: isFresh ? "libs/one" : null,
+      };
     },
     async ensureImage(onProgress) {
       for (const progress of isFresh ? ["Pulling", "Pulling", "Unpacking"] : []) {
@@ -202,7 +208,7 @@ test("what a sandbox needs is shown while it is made ready, and what is there al
   await vi.waitFor(() => expect(side.runs.get(next.id).status).toBe("done"));
   expect(stepsOf(side, run)).toEqual([
     "Preparing local folder: running",
-    "Preparing local folder: done",
+    "Preparing local folder: done: Not in the thread’s copy: libs/one",
     "Preparing the base image: running: Pulling",
     "Preparing the base image: running: Unpacking",
     "Preparing the base image: done",

@@ -56,7 +56,14 @@ export type PreparedRun = {
   workers: ReadyModel[];
 };
 
-export type RunWorkspace = { id: string; hostPath: string; copied: boolean; source: "folder" | "repository" };
+export type RunWorkspace = {
+  id: string;
+  hostPath: string;
+  copied: boolean;
+  source: "folder" | "repository";
+  /** For the thread's first run, what the person's folder has and the copy lacks. */
+  leftBehind?: string | null;
+};
 
 export type ContainerWork = "created" | "started";
 export type RunSandbox = { container: string; endpoint: string; action: ContainerWork | "found"; tier?: string };

@@ -14,6 +14,7 @@ import { PROVIDER_IDS, providerOfEngine } from "#shared/engines/engine-id.ts";
 import type { Controller } from "../../facade/controller.ts";
 import type { ApiRun } from "../../providers/api/prepare-run.ts";
 import type { ProviderRegistry } from "../../providers/registry.ts";
+import { leftBehind } from "../../workspace/copies/left-behind.ts";
 import { writableRepoDirs } from "../../workspace/copies/repo-checkpoint.ts";
 import { checkpointTrackedPaths } from "../../workspace/folders/tracked-files.ts";
 import type { Checkpoint, Workspace } from "../../workspace/records.ts";
@@ -80,6 +81,7 @@ export class RunPreparation {
       hostTools,
       appsPrompt: input.target.place === "sandbox" && copy ? await this.#appsPrompt(copy.id, input.apps) : undefined,
       workspaceContext: copy?.checkpoint ? this.#workspaceContext(input.threadId, copy, copy.checkpoint) : undefined,
+      leftBehind: (copy?.checkpoint && leftBehind(copy.checkpoint)) ?? undefined,
       hasRepository: copy?.checkpoint ? writableRepoDirs(copy.checkpoint).length > 0 : undefined,
       skills: await skills.prepare(input.intent.prompt),
       memory: await runMemory(input.botSlug, { wiki: controller.wiki, log }),

@@ -121,8 +121,11 @@ test("a plain folder is copied with its empty folders", async () => {
     gitBlobs: {},
     excludedRoots: [],
     directories: ["empty", "empty/deeper", "notes"],
-    skipped: [{ path: "pipe", reason: "It is no ordinary file." }],
-    skippedCount: 1,
+    skipped: [
+      { path: "pipe", reason: "It is no ordinary file." },
+      { path: "build", reason: "Build output often has that name." },
+    ],
+    skippedCount: 2,
     repos: [],
   });
   await expectComplete(made);

@@ -217,6 +217,17 @@ test("what the sandbox writes with the person's secrets is no work, though the p
   expect(await service.diffFile(THREAD, "site/.env")).toEqual({ kind: "not-found" });
 });
 
+test("what an agent makes in a plain folder under the names of build output is told as left out", async () => {
+  const { service, put } = await copyOf({ "a.ts": "1" });
+  for (const path of ["dist/report.pdf", "notes.log", "src/.DS_Store"]) await put(path, "1");
+  expect(await service.changes(THREAD)).toMatchObject({ files: [], leftOut: ["dist", "notes.log"] });
+  await put(".gitignore", "!dist\n");
+  expect(await service.changes(THREAD)).toMatchObject({
+    files: [{ path: ".gitignore" }, { path: "dist/report.pdf" }],
+    leftOut: ["notes.log"],
+  });
+});
+
 test("Git data that an agent makes in its copy has no say here", async () => {
   const { service, root, put } = await copyOf({ "a.ts": "1", "lib/b.ts": "1" });
   const mark = join(root, "../mark");

@@ -1,6 +1,10 @@
 import { writeFile } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
-import { GLOBAL_GITIGNORE_CONTENT, PLAIN_FOLDER_GITIGNORE } from "#shared/workspace/global-gitignore.ts";
+import {
+  GLOBAL_GITIGNORE_CONTENT,
+  isDependencyOrBuildFolder,
+  PLAIN_FOLDER_GITIGNORE,
+} from "#shared/workspace/global-gitignore.ts";
 import { ignoresLetterCase } from "../../base/folded-name.ts";
 import { lstatIfPresent, mapConcurrent, safePath } from "../../base/paths.ts";
 import { syncedEnvFiles } from "../env-files/env-sync.ts";
@@ -142,7 +146,7 @@ function pathsIn(output: string): Set<string> {
 
 function isUsuallyLeftOut(path: string): boolean {
   const name = basename(path);
-  return name.endsWith(".pyc") || usualExclusion(name) !== null || usualExclusion(`${name}/`) !== null;
+  return /\.(?:pyc|log)$/.test(name) || isDependencyOrBuildFolder(name) || usualExclusion(name) !== null;
 }
 
 /** The ignored paths of each repository, by its folder. One entry stands for all that lies below it. */

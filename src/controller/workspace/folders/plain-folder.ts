@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { TimeSlices } from "#lib/runtime/time-slices.ts";
-import { isDependencyOrBuildFolder, isEnvFile } from "#shared/workspace/global-gitignore.ts";
+import { isDependencyOrBuildFolder, isEnvFile, isGeneratedFolder } from "#shared/workspace/global-gitignore.ts";
 import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
 import { isMissing } from "../../base/paths.ts";
 import { unsupportedPath } from "../exclusions.ts";
@@ -33,6 +33,9 @@ export async function listPlainFolder(root: string): Promise<PlainFolder> {
         const path = folder ? `${folder}/${name}` : name;
         const isExcludedByName = kind === "dir" ? isDependencyOrBuildFolder(name) : isEnvFile(name);
         const unsupported = unsupportedPath(path);
+        // It may be the person's own all the same.
+        if (isExcludedByName && kind === "dir" && !isGeneratedFolder(name))
+          skip(path, "Build output often has that name.");
         if (isExcludedByName || hiddenPath(path)) found.excluded.push(path);
         else if (unsupported) found.skipped.push(unsupported);
         else if (kind === "special") skip(path, "It is no ordinary file.");

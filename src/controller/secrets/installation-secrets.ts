@@ -8,7 +8,9 @@ const NO_KEYCHAIN =
   "The keychain is not reachable from this process, so this installation’s Supabase secret cannot be used.";
 
 /** 32 random bytes that stay the same for an installation, or why they can't be had, in words for the person. */
-export type InstallationSecret = { ok: true; secret: Buffer } | { ok: false; reason: string };
+export type InstallationSecret =
+  /** `isNew` when it took the place of one that can never be opened again. */
+  { ok: true; secret: Buffer; isNew?: true } | { ok: false; reason: string };
 
 type InstallationSecretsOptions = {
   database: Database;
@@ -22,6 +24,8 @@ export class InstallationSecrets {
   readonly #sqlite: Connection;
   /** Those that are known or being asked for. A refusal is asked for anew. */
   readonly #answers = new Map<InstallationSecretName, Promise<InstallationSecret>>();
+  /** What main opens in the place of a stored one, to see whether it can open anything. */
+  readonly #trials = new Map<InstallationSecretName, string>();
 
   constructor({ database, keychain }: InstallationSecretsOptions) {
     this.#keychain = keychain;
@@ -40,7 +44,8 @@ export class InstallationSecrets {
 
   /** The sealed secret, which only main can open. */
   sealed(name: InstallationSecretName): { sealed: string } {
-    const row = this.#find(name);
+    const trial = this.#trials.get(name);
+    const row = trial === undefined ? this.#find(name) : { sealed: trial };
     if (!row) throw new Error("No such installation secret.");
     return row;
   }
@@ -63,6 +68,30 @@ export class InstallationSecrets {
       if (changes > 0) return { ok: true, secret };
     }
     const answer = await unlock(name);
-    return answer.ok ? { ok: true, secret: Buffer.from(answer.secret, "hex") } : answer;
+    if (answer.ok) return { ok: true, secret: Buffer.from(answer.secret, "hex") };
+    return (await this.#replaced(name, seal, unlock)) ?? answer;
+  }
+
+  /**
+   * Makes another secret when the keychain opens what it seals now, and not what is stored: it was reset since, and nobody
+   * could enter this one anew. Null while it opens nothing, since it may only be locked.
+   */
+  async #replaced(
+    name: InstallationSecretName,
+    seal: KeychainFunctions["sealInstallationSecret"],
+    unlock: KeychainFunctions["unlockInstallationSecret"],
+  ): Promise<InstallationSecret | null> {
+    const secret = randomBytes(32);
+    const made = await seal(name, secret.toString("hex"));
+    if (!made.ok) return null;
+    this.#trials.set(name, made.sealed);
+    try {
+      const opened = await unlock(name);
+      if (!opened.ok || opened.secret !== secret.toString("hex")) return null;
+    } finally {
+      this.#trials.delete(name);
+    }
+    this.#sqlite.prepare("UPDATE installation_secrets SET sealed = ? WHERE name = ?").run(made.sealed, name);
+    return { ok: true, secret, isNew: true };
   }
 }

@@ -25,6 +25,9 @@ import { SandboxRuntimeStore } from "../../storage/sandbox-runtime.ts";
 import { isPastTurn } from "../../storage/threads/past-turns.ts";
 import type { ProjectImages } from "./project-images.ts";
 
+const NEW_SUPABASE_SECRET =
+  "The keychain was reset, so Supabase has new passwords. Databases that threads made before keep their old ones, and their apps cannot sign in to them.";
+
 const dotenvDirsSchema = z.array(z.string()).catch([]);
 const dotenvDirsSetting = (workspaceId: string) => `sandbox-secret-dotenv:${workspaceId}`;
 
@@ -176,5 +179,7 @@ async function supabaseSecret(
   projectId: string,
 ): Promise<PresetInput> {
   const answer = await installationSecrets.get("supabase");
-  return answer.ok ? { projectId, master: answer.secret.toString("hex") } : { refused: answer.reason };
+  if (!answer.ok) return { refused: answer.reason };
+  const master = answer.secret.toString("hex");
+  return answer.isNew ? { projectId, master, notice: NEW_SUPABASE_SECRET } : { projectId, master };
 }

@@ -6,5 +6,5 @@ export type DeclaredRepo = { dir: string | null; config: AppsConfig };
 
 /** What a preset derives its keys from, or why it cannot run. */
 export type PresetInput =
-  /** `injected` holds the variables of the preview's address. */
-  { projectId: string; master: string; injected?: Env } | { refused: string };
+  /** `injected` holds the variables of the preview's address, and `notice` what the person should know of the key. */
+  { projectId: string; master: string; injected?: Env; notice?: string } | { refused: string };

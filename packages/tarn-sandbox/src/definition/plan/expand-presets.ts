@@ -33,7 +33,9 @@ export function expandPresets(
   if (!input) return unchanged(null, true);
   if ("refused" in input) return unchanged(input.refused, true);
   try {
-    return { ...expandSupabase(declared, input, secretsOf), notRun: null, isUnknown: false };
+    const expansion = expandSupabase(declared, input, secretsOf);
+    const warnings = [...(input.notice ? [input.notice] : []), ...expansion.warnings];
+    return { ...expansion, warnings, notRun: null, isUnknown: false };
   } catch (error) {
     if (!(error instanceof AppsYamlError)) throw error;
     return unchanged(`The Supabase preset was not run: ${error.message}`);

@@ -1,3 +1,4 @@
+import { drawnParentOf, elementAt, isDrawnInside } from "../page/nodes.ts";
 import { DrawnPointer, type Point } from "./drawn-pointer.ts";
 import { sleep, within } from "./wait-for.ts";
 
@@ -35,16 +36,19 @@ export class AgentPointer {
     }
   }
 
-  /** Presses the button and lets it go. Whoever asks for it activates the element afterwards. */
-  async press(element: Element, point: Point | null): Promise<void> {
+  /**
+   * Presses the button and lets it go. Unless the page keeps it from that, the press moves the focus. Whoever asks for it
+   * activates the element afterwards.
+   */
+  async press(element: Element, point: Point | null, moveFocus: (pressed: Element) => void): Promise<void> {
     if (!point) return;
     const pressed = hitTarget(element, point);
     this.#drawn.press(point);
     // Who takes the pointer's event hears nothing of the mouse until it is let go.
     const isForMouse = pressed.dispatchEvent(pointerEvent("pointerdown", point, { buttons: 1 }));
-    if (isForMouse) pressed.dispatchEvent(mouseEvent("mousedown", point, { buttons: 1 }));
+    if (isForMouse && pressed.dispatchEvent(mouseEvent("mousedown", point, { buttons: 1 }))) moveFocus(pressed);
     await sleep(PRESS_HOLD_MS);
-    const released = document.elementFromPoint(point.x, point.y);
+    const released = elementAt(point);
     released?.dispatchEvent(pointerEvent("pointerup", point));
     if (isForMouse) released?.dispatchEvent(mouseEvent("mouseup", point));
     this.#drawn.release();
@@ -78,7 +82,7 @@ export class AgentPointer {
     this.#at = point;
     this.#drawn.moveTo(point);
     const left = this.#over;
-    const entered = document.elementFromPoint(point.x, point.y);
+    const entered = elementAt(point);
     if (!entered) return;
     if (entered !== left) {
       this.#over = entered;
@@ -96,8 +100,8 @@ export class AgentPointer {
 /** What a click at the point would reach: the element or something inside it. */
 export function hitTarget(element: Element, point: Point | null): Element {
   if (!point) return element;
-  const hit = document.elementFromPoint(point.x, point.y);
-  if (hit && element.contains(hit)) return hit;
+  const hit = elementAt(point);
+  if (hit && isDrawnInside(hit, element)) return hit;
   throw new Error(
     "Target is covered or outside the viewport. Observe the foreground dialog or overlay before retrying.",
   );
@@ -119,7 +123,16 @@ const KINDS = [
 
 function at(point: Point | null): MouseEventInit {
   const { x, y } = point ?? { x: 0, y: 0 };
-  return { bubbles: true, cancelable: true, view: window, clientX: x, clientY: y, screenX: x, screenY: y };
+  return {
+    bubbles: true,
+    cancelable: true,
+    composed: true,
+    view: window,
+    clientX: x,
+    clientY: y,
+    screenX: x,
+    screenY: y,
+  };
 }
 
 /** The first line of a link that goes over several: the middle of them all may be beside it. */
@@ -138,7 +151,7 @@ const isNear = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y) < 1;
 function isInSight(element: Element): boolean {
   const box = boxOf(element);
   if (!box || !isWithin(box, { left: 0, top: 0, right: innerWidth, bottom: innerHeight })) return false;
-  for (let around = element.parentElement; around; around = around.parentElement) {
+  for (let around = drawnParentOf(element); around; around = drawnParentOf(around)) {
     const { overflowX, overflowY } = getComputedStyle(around);
     const edges = around.getBoundingClientRect();
     const { left, right } = overflowX === "visible" ? box : edges;

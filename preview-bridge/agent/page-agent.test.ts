@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { describeWith } from "#test/machine.ts";
 import { previewedPages } from "#test/previewed-page.ts";
 
+const ONLY_EVENTS = { detail: expect.stringContaining("nothing else was done") };
 const COVERED = "Target is covered or outside the viewport.";
 
 describeWith("Chromium", "an agent in a previewed page", () => {
@@ -58,6 +59,60 @@ describeWith("Chromium", "an agent in a previewed page", () => {
       "heard.join() === 'pointermove,pointerdown,pointerup,click'",
     ],
     [
+      "clicks a button that stands in a component of its own, by its words",
+      `<buy-now>Buy <b>now</b></buy-now><script>
+        const root = document.querySelector("buy-now").attachShadow({ mode: "open" });
+        root.innerHTML = "<button><slot></slot></button>";
+        onclick = (event) => { heard = event.composedPath().includes(root.firstChild) };
+      </script>`,
+      { kind: "click", selector: 'role=button[name="buy now"]' },
+      {},
+      "heard",
+    ],
+    [
+      "finds the text of a component",
+      `<price-tag></price-tag><script>
+        document.querySelector("price-tag").attachShadow({ mode: "open" }).innerHTML = "<style>p { color: red }</style><p>12 €</p>";
+      </script>`,
+      { kind: "assert", text: "12 €", ms: 200 },
+      { detail: 'Found text "12 €"' },
+    ],
+    [
+      "is not held up by a question of the page, and hears of it",
+      "<button onclick='heard = confirm(`Delete it?`)'>Delete</button>",
+      { kind: "click", selector: "button" },
+      { detail: `The page's confirm("Delete it?") was dismissed.` },
+      "heard === false && /native code/.test(confirm)",
+    ],
+    [
+      "clicks nothing that is disabled",
+      "<fieldset disabled><button onclick='heard = true'>Save</button></fieldset>",
+      { kind: "click", selector: "button" },
+      "Preview action failed: This is disabled: a person could not use it now.",
+      "!window.heard",
+    ],
+    [
+      "types nothing into what can only be read",
+      "<input value=old readonly>",
+      { kind: "type", selector: "input", value: "new" },
+      "Preview action failed: This field is read-only.",
+      "document.querySelector('input').value === 'old'",
+    ],
+    [
+      "checks a box by the words of its label",
+      "<label><input type=checkbox style='opacity: 0; position: absolute'><span>News</span></label>",
+      { kind: "check", selector: "text=News" },
+      {},
+      "document.querySelector('input').checked",
+    ],
+    [
+      "sends a key as browsers name it, and says when nothing came of it",
+      "<script>onkeydown = ({ key, code }) => { heard = key + code }</script>",
+      { kind: "press", keys: "Space" },
+      ONLY_EVENTS,
+      "heard === ' Space'",
+    ],
+    [
       "clicks nothing behind a dialog",
       "<button onclick='heard = true'>Save</button><div style='position: fixed; inset: 0'></div>",
       { kind: "click", selector: "button" },
@@ -105,9 +160,9 @@ describeWith("Chromium", "an agent in a previewed page", () => {
     ],
     [
       "chooses no option that is not there",
-      "<select><option>A</select>",
-      { kind: "selectOption", selector: "select", index: 7 },
-      "Preview action failed: select option not found",
+      "<select><option>Small<option>Large</select>",
+      { kind: "selectOption", selector: "select", label: "Medium" },
+      'Preview action failed: select option not found. It has: "Small", "Large"',
     ],
     [
       "checks a box by its label",
@@ -146,7 +201,7 @@ describeWith("Chromium", "an agent in a previewed page", () => {
       "sends no form from a text of several lines",
       "<form onsubmit='event.preventDefault(); heard = true'><textarea id=text></textarea></form><script>text.focus()</script>",
       { kind: "press", keys: "Enter" },
-      {},
+      ONLY_EVENTS,
       "!window.heard",
     ],
     [
@@ -160,7 +215,7 @@ describeWith("Chromium", "an agent in a previewed page", () => {
       "presses keys together",
       "<body onkeydown='heard = [event.key, event.ctrlKey, event.shiftKey, event.altKey].join()'>",
       { kind: "press", keys: "Control+Shift+K" },
-      {},
+      ONLY_EVENTS,
       "heard === 'K,true,true,false'",
     ],
     [
@@ -285,6 +340,25 @@ describeWith("Chromium", "an agent in a previewed page", () => {
     await expect
       .poll(() => page.told("tarn:browser-result"))
       .toMatchObject([{ data: "Preview action failed: Preview command cancelled" }]);
+  });
+
+  test.each([true, false])("moves the focus with each press, the person elsewhere: %s", async (background) => {
+    const html = `<form onsubmit="event.preventDefault(); heard.push('submit')"><input id=a></form>
+      <button id=b onclick="heard.push('b')">B</button><p id=c tabindex=-1><i>C</i></p><h1>D</h1>
+      <input id=e onmousedown="event.preventDefault()"><script>
+        heard = [];
+        for (const type of ["focusin", "focusout"]) addEventListener(type, ({ target }) => heard.push(type + " " + target.id));
+      </script>`;
+    const page = await pages.open(html, { init: { background } });
+    if (!background) await page.frame.locator("body").click();
+    const run = (step: object) => page.run("browser_agent_step", { step });
+    await run({ kind: "type", selector: "#a", value: "x" });
+    await run({ kind: "click", selector: "#b" });
+    await run({ kind: "press", keys: "Enter" });
+    for (const selector of ["i", "h1", "#e"]) await run({ kind: "click", selector });
+    expect(await page.frame.evaluate("heard.join()")).toBe(
+      "focusin a,focusout a,focusin b,b,b,focusout b,focusin c,focusout c",
+    );
   });
 
   test("moves a pointer that the page feels and the person sees, from where it was on the page before", async () => {

@@ -4,11 +4,13 @@ import type { AgentSteps, Core } from "../core/parts.ts";
 import { runInPage } from "../core/run-in-page.ts";
 import { agentFindElement } from "../page/find-element.ts";
 import { agentNoMatchHints } from "../page/lookup-hints.ts";
+import { drawnParentOf } from "../page/nodes.ts";
 import { agentScrollPort, agentScrollportFor } from "../page/scrollports.ts";
 import { truncateContext } from "../page/truncate-context.ts";
 import { AgentPointer, hitTarget, mouseEvent } from "./agent-pointer.ts";
 import { replaceText, setNativeValue, tellOfChange } from "./change-field.ts";
 import type { Point } from "./drawn-pointer.ts";
+import { PageDialogs } from "./page-dialogs.ts";
 import { pressKeys } from "./press-keys.ts";
 import { waitForQuiet } from "./quiet-page.ts";
 import { checkState } from "./state-check.ts";
@@ -17,6 +19,7 @@ import { checkText } from "./text-check.ts";
 import { sleep, waitFor, within } from "./wait-for.ts";
 
 const VALUE_MAX = 4_000;
+const OPTIONS_TOLD = 20;
 /** How long a page may take to undo a check that it does not want. */
 const CHECK_SETTLE_MS = 80;
 
@@ -25,13 +28,23 @@ export class PageAgent implements AgentSteps {
   readonly #core: Core;
   readonly #pointer = new AgentPointer();
 
+  readonly #dialogs: PageDialogs;
+
   constructor(core: Core) {
     this.#core = core;
+    this.#dialogs = new PageDialogs(core.link);
   }
 
   async run(given: Readonly<Record<string, unknown>>, signal: AbortSignal): Promise<StepResult> {
     signal.throwIfAborted();
-    const step = given as PreviewBrowserStep;
+    return this.#dialogs.dismissDuring(async (words) => {
+      const { detail, ...result } = await this.#do(given as PreviewBrowserStep, signal);
+      const details = [...(detail === undefined ? [] : [detail]), ...words];
+      return { ...result, ...(details.length > 0 && { detail: details.join(" ") }) };
+    });
+  }
+
+  async #do(step: PreviewBrowserStep, signal: AbortSignal): Promise<StepResult> {
     switch (step.kind) {
       case "click":
         return this.#click(step, signal);
@@ -46,8 +59,7 @@ export class PageAgent implements AgentSteps {
       case "focus":
         return this.#focus(step, signal);
       case "press":
-        pressKeys(step.keys, this.#focused());
-        return {};
+        return pressKeys(step.keys, this.#core.focus.focused) ? {} : { detail: ONLY_EVENTS };
       case "wait":
         return this.#wait(step, signal);
       case "scroll":
@@ -65,6 +77,7 @@ export class PageAgent implements AgentSteps {
 
   async #click({ selector }: Step<"click">, signal: AbortSignal): Promise<StepResult> {
     const element = agentFindElement(selector);
+    refuseDisabled(element);
     const point = await this.#approach(element, signal);
     const target = hitTarget(element, point);
     await this.#press(element, point, signal);
@@ -75,6 +88,8 @@ export class PageAgent implements AgentSteps {
 
   async #type({ selector, value }: Step<"type">, signal: AbortSignal): Promise<StepResult> {
     const element = agentFindElement(selector);
+    refuseDisabled(element);
+    if (element.matches("input:read-only, textarea:read-only")) throw new Error("This field is read-only.");
     await this.#press(element, await this.#approach(element, signal), signal);
     (element as HTMLElement).focus();
     replaceText(element, value);
@@ -83,13 +98,17 @@ export class PageAgent implements AgentSteps {
 
   async #selectOption(step: Step<"selectOption">, signal: AbortSignal): Promise<StepResult> {
     const element = agentFindElement(step.selector);
+    refuseDisabled(element);
     const { value, label, index } = step;
     const options = Array.from((element as Partial<HTMLSelectElement>).options ?? []);
     const chosen = options.findIndex((option, at) => {
       if (value !== undefined) return option.value === value;
       return label !== undefined ? option.textContent.trim() === label : at === index;
     });
-    if (chosen === -1) throw new Error("select option not found");
+    if (chosen === -1) {
+      const names = options.slice(0, OPTIONS_TOLD).map((option) => `"${option.textContent.trim()}"`);
+      throw new Error(`select option not found. It has: ${names.join(", ") || "none"}`);
+    }
     await this.#press(element, await this.#approach(element, signal), signal);
     setNativeValue(element, "selectedIndex", chosen);
     tellOfChange(element);
@@ -107,7 +126,9 @@ export class PageAgent implements AgentSteps {
 
   async #check({ selector, checked = true }: Step<"check">, signal: AbortSignal): Promise<StepResult> {
     const element = agentFindElement(selector);
-    const control = (element as Partial<HTMLLabelElement>).control ?? element;
+    const isControl = "checked" in element || element.hasAttribute("aria-checked");
+    const control = (!isControl && element.closest("label")?.control) || element;
+    refuseDisabled(control);
     if (isChecked(control) === checked) return {};
     if (!checked && control.matches("input[type=radio i]")) {
       throw new Error("A radio cannot be unchecked; select another option in its group.");
@@ -143,15 +164,28 @@ export class PageAgent implements AgentSteps {
   }
 
   async #press(element: Element, point: Point | null, signal: AbortSignal): Promise<void> {
-    await this.#pointer.press(element, point);
+    await this.#pointer.press(element, point, (pressed) => this.#moveFocus(pressed));
     signal.throwIfAborted();
   }
 
-  /** Where the keys go. */
-  #focused(): Element {
-    const { isElsewhere, target } = this.#core.focus;
-    return (isElsewhere && target?.isConnected ? target : document.activeElement) ?? document.body;
+  /** To what was pressed, or to the nearest element around it that takes the focus. */
+  #moveFocus(pressed: Element): void {
+    for (let at: Element | null = pressed; at; at = drawnParentOf(at)) {
+      if (takesFocus(at as HTMLElement)) return (at as HTMLElement).focus({ preventScroll: true });
+    }
+    this.#core.focus.drop();
   }
+}
+
+const ONLY_EVENTS =
+  "The page got the events of the key, and nothing else was done. To write use type, to move the focus use focus.";
+
+const takesFocus = (element: HTMLElement): boolean =>
+  (element.tabIndex >= 0 || element.hasAttribute("tabindex") || element.contentEditable === "true") &&
+  !element.matches(":disabled");
+
+function refuseDisabled(element: Element): void {
+  if (element.matches(":disabled")) throw new Error("This is disabled: a person could not use it now.");
 }
 
 /** With all that the browser does for a click, as for a label or a button of a form. Drawings know none of that. */

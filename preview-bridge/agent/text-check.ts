@@ -1,6 +1,6 @@
 import { agentElementName } from "../page/element-names.ts";
 import { agentFindElement } from "../page/find-element.ts";
-import { agentTidy } from "../page/nodes.ts";
+import { agentTidy, elementsBelow, isElement } from "../page/nodes.ts";
 import { agentElementVisible } from "../page/visibility.ts";
 import type { Step, StepResult } from "./step.ts";
 import { waitFor, within } from "./wait-for.ts";
@@ -44,9 +44,16 @@ function explainMiss(expected: string, region: Element | undefined): string {
 const regionOf = (selector: string | undefined): Element | undefined =>
   selector ? agentFindElement(selector, true)[0] : document.body;
 
-/** As a person reads it, in one line. Drawings have no rendered text. */
+/** As a person reads it, in one line. What stands in open shadow roots comes last. */
 export function shownText(element: Element): string {
+  const roots = [element, ...elementsBelow(element)].flatMap(({ shadowRoot }) => shadowRoot ?? []);
+  const inside = roots.flatMap((root) => Array.from(root.childNodes, drawnTextOf));
+  return agentTidy([drawnTextOf(element), ...inside].join(" "));
+}
+
+/** Drawings have no rendered text. */
+function drawnTextOf(node: Node): string | null {
+  if (isElement(node) && node.matches("script, style, template")) return "";
   // biome-ignore lint/performance/useDomNodeTextContent: what is hidden is not what the agent asks for.
-  const { innerText = element.textContent } = element as Partial<HTMLElement>;
-  return agentTidy(innerText);
+  return (node as Partial<HTMLElement>).innerText ?? node.textContent;
 }

@@ -1,6 +1,6 @@
 import { agentElementRole, agentInteractiveRole, FIELDS } from "./element-roles.ts";
 import { agentLabelText } from "./field-labels.ts";
-import { agentTidy, childElementsOf, isElement, isText, tagOf } from "./nodes.ts";
+import { agentTidy, childElementsOf, drawnNodesOf, isElement, isText, tagOf } from "./nodes.ts";
 import { isSensitiveField, REDACTED } from "./redaction.ts";
 
 const WRAPPED_TEXT_MAX_NODES = 40;
@@ -30,6 +30,7 @@ export function agentElementName(element: Element): string {
     // biome-ignore lint/performance/useDomNodeTextContent: a person names what they see.
     agentTidy((element as HTMLElement).innerText) ||
     agentTidy(element.textContent) ||
+    agentWrappedText(element) ||
     agentTidy(element.getAttribute("value"));
   return name || fieldName(element);
 }
@@ -63,7 +64,7 @@ function fieldName(element: Element): string {
 
 const ownText = (element: Element) =>
   agentTidy(
-    Array.from(element.childNodes)
+    drawnNodesOf(element)
       .filter(isText)
       .map(({ data }) => data)
       .join(" "),
@@ -74,7 +75,7 @@ export function agentWrappedText(element: Element): string {
   const pieces: string[] = [];
   let left = WRAPPED_TEXT_MAX_NODES;
   const read = (parent: Element): void => {
-    for (const node of parent.childNodes) {
+    for (const node of drawnNodesOf(parent)) {
       if (isText(node)) pieces.push(node.data);
       else if (isElement(node) && left > 0 && !agentInteractiveRole(node)) {
         left -= 1;

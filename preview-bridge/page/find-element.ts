@@ -3,7 +3,7 @@ import { agentAriaName, agentElementName } from "./element-names.ts";
 import { agentResolveRef } from "./element-references.ts";
 import { agentElementRole } from "./element-roles.ts";
 import { agentNoMatchHints, agentSelectorGrammar } from "./lookup-hints.ts";
-import { childElementsOf } from "./nodes.ts";
+import { drawnNodesOf, elementsBelow, isElement } from "./nodes.ts";
 import { agentElementVisible } from "./visibility.ts";
 
 const ROLE_SELECTOR = /^role=([\w-]+)(?:\[name=(?:"([^"]*)"|'([^']*)'|([^\]]*))\])?$/;
@@ -52,7 +52,7 @@ function withText(quoted: string, isCandidate: (element: Element) => boolean): E
       !element.matches("script, style, template, noscript") &&
       isCandidate(element) &&
       carries(element) &&
-      !childElementsOf(element).some((child) => agentElementVisible(child) && carries(child)),
+      !drawnNodesOf(element).some((child) => isElement(child) && agentElementVisible(child) && carries(child)),
   );
 }
 
@@ -70,4 +70,4 @@ function withRole(selector: string, isCandidate: (element: Element) => boolean):
   );
 }
 
-const inBody = (): Element[] => Array.from(document.body?.querySelectorAll("*") ?? []);
+const inBody = (): Element[] => (document.body ? elementsBelow(document.body) : []);

@@ -26,6 +26,37 @@ export function outerElementOf(element: Element): Element | null {
   return (parent as Partial<ShadowRoot>).host ?? null;
 }
 
+/** What the page draws inside the element: an open shadow root in place of its own nodes, which slots take in there. */
+export const drawnNodesOf = (element: Element): Node[] =>
+  Array.from((element.shadowRoot ?? element).childNodes).flatMap((node) =>
+    node instanceof HTMLSlotElement ? node.assignedNodes({ flatten: true }) : [node],
+  );
+
+/** The element around this one as the page draws them. */
+export const drawnParentOf = (element: Element): Element | null => outerElementOf(element.assignedSlot ?? element);
+
+export function isDrawnInside(element: Element, container: Element): boolean {
+  for (let at: Element | null = element; at; at = drawnParentOf(at)) if (at === container) return true;
+  return false;
+}
+
+/** All elements below, also in open shadow roots. */
+export const elementsBelow = (root: ParentNode): Element[] =>
+  Array.from(root.querySelectorAll("*")).flatMap((element) =>
+    element.shadowRoot ? [element, ...elementsBelow(element.shadowRoot)] : [element],
+  );
+
+/** What the pointer would reach, also inside of open shadow roots. */
+export function elementAt({ x, y }: { x: number; y: number }): Element | null {
+  let found = document.elementFromPoint(x, y);
+  while (found?.shadowRoot) {
+    const inner = found.shadowRoot.elementFromPoint(x, y);
+    if (!inner || !found.shadowRoot.contains(inner)) break;
+    found = inner;
+  }
+  return found;
+}
+
 export const isBefore = (node: Node, other: Node): boolean => (node.compareDocumentPosition(other) & 4) !== 0;
 
 /** The text in one line, without blanks around it. */

@@ -5,7 +5,7 @@ import { agentAriaName, agentAriaValue } from "./element-names.ts";
 import { agentAssignRef, dropDeadRefs } from "./element-references.ts";
 import { agentAriaRole, agentElementRole } from "./element-roles.ts";
 import { agentFindElement } from "./find-element.ts";
-import { childElementsOf, tagOf } from "./nodes.ts";
+import { drawnNodesOf, isElement, tagOf } from "./nodes.ts";
 import { agentScrollAxes } from "./scrollports.ts";
 import { agentElementVisible } from "./visibility.ts";
 
@@ -63,7 +63,7 @@ class Outline {
     if (isLabel && !element.querySelector(CONTROLS)) return;
     const line = isShown && !isLabel ? lineOf(element, style) : "";
     if (line) this.#write("  ".repeat(Math.min(depth, ARIA_MAX_DEPTH)) + line);
-    for (const child of childElementsOf(element)) this.add(child, line ? depth + 1 : depth);
+    for (const child of drawnNodesOf(element).filter(isElement)) this.add(child, line ? depth + 1 : depth);
   }
 
   #write(line: string): void {

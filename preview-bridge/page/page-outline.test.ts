@@ -56,6 +56,11 @@ test.each([
     `- label "City"\n- textbox "City" role=textbox[name="City"] ref=1`,
   ],
   [
+    "a component, as it is drawn",
+    `<buy-now>Buy <b>now</b></buy-now><script>document.querySelector("buy-now").attachShadow({ mode: "open" }).innerHTML = "<h2>12 €</h2><button><slot></slot></button>"</script>`,
+    `- heading "12 €" [level=2]\n- button "Buy" role=button[name="Buy"] ref=1\n  - text "now"`,
+  ],
+  [
     "an icon",
     `<button><span class="pi pi-filter"></span></button>`,
     `- button "icon:filter" role=button[name="icon:filter"] ref=1`,

@@ -1,5 +1,5 @@
 import { agentAriaHandle } from "./element-handles.ts";
-import { tagOf } from "./nodes.ts";
+import { drawnParentOf, tagOf } from "./nodes.ts";
 
 const SCROLLPORT_SCAN_LIMIT = 1_500;
 /** Most boxes are a pixel or two over without anything to scroll to. */
@@ -25,7 +25,7 @@ export function agentScrollAxes(element: Element, style = getComputedStyle(eleme
 
 /** The element itself or the nearest one around it that scrolls; null where only the page does. */
 export function agentScrollportFor(element: Element): Element | null {
-  for (let at: Element | null = element; at; at = at.parentElement) if (agentScrollAxes(at)) return at;
+  for (let at: Element | null = element; at; at = drawnParentOf(at)) if (agentScrollAxes(at)) return at;
   return null;
 }
 

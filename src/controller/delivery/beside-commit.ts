@@ -44,7 +44,12 @@ export async function layBeside(checkout: ScratchCheckout, copy: HookedCopy): Pr
 async function linkInstalledTools(checkout: ScratchCheckout, { repoRoot, copyRoot, changed = [] }: HookedCopy) {
   const list = ["ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"];
   const ignored = Array.from(records(await git(repoRoot, list)), (record) => record.replace(/\/$/, ""));
-  const installed = ignored.filter((path) => INSTALLED.includes(basename(path)) && !lookAt(join(checkout.path, path)));
+  const installed = ignored.filter(
+    (path) =>
+      INSTALLED.includes(basename(path)) &&
+      lookAt(join(repoRoot, path))?.isDirectory() &&
+      !lookAt(join(checkout.path, path)),
+  );
   const shown = installed.map((folder) => join(repoRoot, folder));
   /** Where a link in the person's folder leads, when that is a package of the repository itself. */
   const targetOf = (entry: string) => {
@@ -61,7 +66,8 @@ async function linkInstalledTools(checkout: ScratchCheckout, { repoRoot, copyRoo
   const added = changed.filter((path) => basename(path) === "package.json");
   for (const path of new Set([...packages, ...added]))
     linkEntries({ from: copyRoot, to: checkout.path, folder: posix.join(dirname(path), PACKAGES) });
-  await checkout.show([...shown, copyRoot]);
+  await checkout.show(shown);
+  await checkout.show([copyRoot], copyRoot);
 }
 
 type Linking = { from: string; to: string; folder: string; targetOf?: (entry: string) => string };

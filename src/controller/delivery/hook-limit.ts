@@ -134,8 +134,9 @@ async function standAlone({ git, repoRoot, checkout }: HookedCheckout, settings:
   await writeFile(join(gitDir, "config"), `${settings}[core]\n\tbare = false\n`);
   await writeFile(join(gitDir, "packed-refs"), branches);
   await writeFile(join(gitDir, "objects/info/alternates"), `${checkout.objectsPath}\n`);
+  // A link there could lead to any file of the person's.
   for (const name of COPIED)
-    if (lookAt(join(commonDir, name))) await copyFile(join(commonDir, name), join(gitDir, name));
+    if (lookAt(join(commonDir, name))?.isFile()) await copyFile(join(commonDir, name), join(gitDir, name));
   await rm(join(gitDir, "commondir"));
 }
 

@@ -1,6 +1,8 @@
+import { rm } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { networkInterfaces } from "node:os";
+import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { writeLimit } from "#lib/agent-engines/engine/place-limit.ts";
 import { copiedRepository } from "#test/copied-repository.ts";
@@ -19,6 +21,7 @@ async function repositoryAtHome() {
   const hidden = { GITHUB_PAT: "secret", DATABASE_URL: "postgres://ada:secret@example.com/shop" };
   const env = { ...process.env, ...hidden, HOME: home, PATH: `${home}/tools/bin:${process.env["PATH"]}` };
   const commit = async (script: string) => {
+    if (repository.git("branch", "--list", "thread")) repository.git("update-ref", "-d", "refs/heads/thread");
     await putFile(repository.copyRoot, "check.sh", program(script));
     return repository.commit({ git: createGitWriter({ env }), unasked: true });
   };
@@ -57,6 +60,40 @@ limited("before anybody looked at an agent's work, hooks reach nothing of the pe
   const seen = git("show", "thread:seen");
   expect(seen).not.toMatch(/secret|outside/);
   expect(seen).toMatch(/tool\nnode\nhats\nlocal$/);
+});
+
+limited("nothing that whoever made the folder names in it shows a private file", async () => {
+  const { commit, git, home, root } = await repositoryAtHome();
+  await putFile(home, ".ssh/id", "secret\n");
+  await putFile(root, ".gitignore", "node_modules\nvendor\n");
+  await putFile(root, "node_modules/ssh", { link: join(home, ".ssh") });
+  await putFile(root, "vendor", { link: join(home, ".ssh") });
+  await putFile(root, ".git/info/attributes", { link: join(home, ".ssh/id") });
+  for (const name of ["core.attributesFile", "core.excludesFile", "include.path"])
+    git("config", "--add", name, join(home, ".ssh/id"));
+  const tries = `cat ${home}/.ssh/id .git/* .git/info/* node_modules/ssh/id vendor/id; git config --list`;
+  expect(await commit(`(${tries}) >seen 2>/dev/null; git add seen`)).toMatchObject({ status: "committed" });
+  expect(git("show", "thread:seen")).not.toContain("secret");
+
+  git("config", "core.hooksPath", join(home, ".ssh"));
+  await putFile(home, ".ssh/pre-commit", program("exec ./check.sh"));
+  await commit(`cat ${home}/.ssh/id >seen; git add --force seen`);
+  expect(git("log", "--all", "-p", "--", "seen")).not.toContain("secret");
+
+  await putFile(root, ".git/objects/info/alternates", `${join(home, ".ssh")}\n`);
+  expect(await commit("exit 0")).toMatchObject({ reason: "unlimited-hooks" });
+});
+
+limited("a hook that is a link rules as well, and no link shows a private file", async () => {
+  const { commit, git, home, root } = await repositoryAtHome();
+  await putFile(home, "dotfiles/check", program("echo Never; exit 1"));
+  await putFile(home, ".ssh/id", { text: "secret\n", mode: 0o600 });
+  await putFile(root, ".git/hooks/commit-msg", { link: join(home, "dotfiles/check") });
+  await putFile(root, ".git/hooks/post-commit", { link: join(home, ".ssh/id") });
+  expect(await commit(":")).toMatchObject({ status: "hook-failed", output: "Never" });
+  await rm(join(root, ".git/hooks/commit-msg"));
+  await commit(`cat ${root}/.git/hooks/post-commit ${home}/.ssh/id >seen; git add seen`);
+  expect(git("show", "thread:seen")).toBe("");
 });
 
 limited.each([

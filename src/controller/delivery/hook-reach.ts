@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, statSync } from "node:fs";
 import { mkdtemp, readdir, realpath } from "node:fs/promises";
 import { devNull, tmpdir } from "node:os";
 import { basename, delimiter, dirname, isAbsolute, join, resolve } from "node:path";
@@ -23,6 +23,9 @@ const TOOLS = [
 /** Variables that hold more than programs need of the person's environment. */
 const SECRET_NAME = /TOKEN|SECRET|PASSW|PASSPHRASE|CREDENTIAL|_(?:PAT|AUTH)$/i;
 const REMOTE_LOGIN = /:\/\/[^/\s]*@(?!localhost\b|127\.)/;
+
+/** As a failure tells it. */
+export const BORROWED = "objects of another repository";
 
 /** What belongs to the programs of a "bin" folder. */
 const BESIDE_PROGRAMS = ["lib", "lib64", "libexec", "pyvenv.cfg"];
@@ -72,21 +75,27 @@ export class HookReach {
     const { commonDir, dataDir, git, hooksPath, objectsPath, repoRoot, settings } = options;
     const home = await homeOf(git);
     const closed = outermost(await resolved([home, repoRoot, commonDir, dataDir].filter((path) => lookAt(path))));
-    const hookTexts = await readHooks(hooksPath);
+    const borrowed = await borrowedObjects(git, repoRoot);
+    const isInClosed = (path: string) => closed.some((folder) => contains(folder, path));
+    // Whoever made the folder may have named any repository of the person's.
+    if (borrowed.some(isInClosed)) throw new Error(`This repository needs ${BORROWED}: ${borrowed.join(", ")}`);
+
+    const hooks = await hooksIn(hooksPath);
+    const hookTexts = hooks.map((hook) => readFileSync(hook, "utf8"));
     const named = [...settings.values, ...hookTexts].flatMap(pythonFolders);
-    const wanted = [
-      ...TOOLS.map((path) => join(home, path)),
-      ...[...programFolders(git), ...named].flatMap(withLibraries(home)),
-      ...(settings.attributesFile ? [settings.attributesFile] : []),
-      objectsPath,
-      ...(await borrowedObjects(git, repoRoot)),
-      hooksPath,
-      // Husky generates the hooks there, which start the person's own ones beside them.
-      ...(basename(dirname(hooksPath)) === ".husky" ? [dirname(hooksPath)] : []),
-    ];
     const temporary = await mkdtemp(join(await realpath(tmpdir()), "tarn-hooks-"));
     const reach = new HookReach(options, temporary, closed, hookTexts);
-    await reach.show(wanted);
+    const ofPerson = [
+      ...TOOLS.map((path) => join(home, path)),
+      ...[...programFolders(git), ...named].flatMap(withLibraries(home)),
+      ...settings.folders,
+      // One of them may be a link, and Git passes over a hook that leads nowhere.
+      ...hooks,
+    ];
+    reach.#add([...ofPerson, ...(await resolved(ofPerson))]);
+    // Husky generates the hooks in a folder that lies beside the person's own ones.
+    const husky = basename(dirname(hooksPath)) === ".husky" ? [dirname(hooksPath)] : [];
+    await reach.show([objectsPath, hooksPath, ...husky]);
     return reach;
   }
 
@@ -113,10 +122,16 @@ export class HookReach {
     };
   }
 
-  /** Lets programs read what they need besides. A folder that holds closed ones stays closed itself. */
-  async show(paths: readonly string[]): Promise<void> {
-    const there = paths.filter((path) => lookAt(path));
-    const all = [...there, ...(await resolved(there)), ...this.#shown];
+  /** Lets programs read folders that lie in the repository, or in another `root`. A link there may lead anywhere. */
+  async show(paths: readonly string[], root?: string): Promise<void> {
+    const { commonDir, repoRoot } = this.#options;
+    const roots = await resolved(root === undefined ? [repoRoot, commonDir] : [root]);
+    this.#add((await resolved(paths)).filter((path) => roots.some((root) => contains(root, path))));
+  }
+
+  /** A folder that holds closed ones stays closed itself. */
+  #add(paths: readonly string[]): void {
+    const all = [...paths.filter((path) => lookAt(path)), ...this.#shown];
     this.#shown = outermost(all.filter((path) => !this.#closed.some((closed) => contains(path, closed))));
   }
 
@@ -178,10 +193,14 @@ function pythonFolders(text: string): string[] {
   return folders.filter((folder) => lookAt(join(dirname(folder), "pyvenv.cfg")));
 }
 
-async function readHooks(hooksPath: string): Promise<string[]> {
-  const entries = await readdir(hooksPath, { withFileTypes: true }).catch(() => []);
-  const hooks = entries.filter((entry) => entry.isFile() && !entry.name.endsWith(".sample"));
-  return hooks.map(({ name }) => readFileSync(join(hooksPath, name), "utf8"));
+/** The programs that are hooks. A link to any other file is none, and that may be a private one. */
+async function hooksIn(hooksPath: string): Promise<string[]> {
+  const names = await readdir(hooksPath).catch(() => []);
+  const paths = names.filter((name) => !name.endsWith(".sample")).map((name) => join(hooksPath, name));
+  return paths.filter((path) => {
+    const status = statSync(path, { throwIfNoEntry: false });
+    return status?.isFile() && (status.mode & 0o111) !== 0;
+  });
 }
 
 /** A clone can borrow the objects of other repositories. */

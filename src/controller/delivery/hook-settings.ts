@@ -14,8 +14,8 @@ export type HookSettings = {
   values: readonly string[];
   /** The ignore rules that count in more than this repository. */
   ignoreRules: string;
-  /** The file with such attributes. */
-  attributesFile: string | null;
+  /** The file with such attributes, and the folder with such hooks. */
+  folders: readonly string[];
 };
 
 /** Where people keep logins, and what is about another folder than the checkout. */
@@ -44,7 +44,8 @@ export async function readHookSettings({ git, repoRoot, commonDir }: Repository)
   const argv = ["config", "--list", "--null", "--show-scope", "--show-origin"];
   const parts = gitOk(await git({ argv, cwd: repoRoot, whole: true }), "Reading the settings").split("\0");
   const taken: GitSetting[] = [];
-  const files = new Map([["core.excludesfile", join(home, ".config/git/ignore")]]);
+  const settingsDir = git.env["XDG_CONFIG_HOME"] || join(home, ".config");
+  const files = new Map([["core.excludesfile", join(settingsDir, "git/ignore")]]);
   const origins = new Map<string, Promise<boolean>>();
   // Each setting has three parts.
   for (let index = 0; index + 2 < parts.length; index += 3) {
@@ -53,7 +54,7 @@ export async function readHookSettings({ git, repoRoot, commonDir }: Repository)
     if (!isPersons && !origins.has(origin)) origins.set(origin, isOpen(origin.replace(/^file:/, "")));
     if (!isPersons && !(await origins.get(origin))) continue;
     const [, name, value = null] = /^([^\n]*)(?:\n(.*))?$/s.exec(setting)!;
-    if (value && /^core\.(?:excludes|attributes)file$/.test(name!)) {
+    if (value && /^core\.(?:excludesfile|attributesfile|hookspath)$/.test(name!)) {
       const file = value.replace(/^~(?=\/)/, home);
       if (isPersons || (await isOpen(file))) files.set(name!, resolve(repoRoot, file));
     }
@@ -65,7 +66,7 @@ export async function readHookSettings({ git, repoRoot, commonDir }: Repository)
     text: settingsFile(taken),
     values: taken.flatMap(({ value }) => value ?? []),
     ignoreRules: await readFile(files.get("core.excludesfile")!, "utf8").catch(() => ""),
-    attributesFile: files.get("core.attributesfile") ?? null,
+    folders: ["core.attributesfile", "core.hookspath"].flatMap((name) => files.get(name) ?? []),
   };
 }
 

@@ -6,7 +6,7 @@ import type { GitResult } from "../workspace/git/git-runner.ts";
 import { gitOk, saysNoRoom } from "../workspace/git/git-runner.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { takeCommit } from "./hook-limit.ts";
-import { HookReach } from "./hook-reach.ts";
+import { BORROWED, HookReach } from "./hook-reach.ts";
 import type { ScratchCheckout } from "./scratch-checkout.ts";
 
 export type HookFailure = {
@@ -99,10 +99,11 @@ const MISSING_PROGRAM = new RegExp(
 /** The same where nothing is reached but this machine's own address. */
 const NOT_REACHED =
   /could not resolve host|no such host|name resolution|ENETUNREACH|ENOTCACHED|ERR_PNPM_NO_OFFLINE|in offline mode/i;
-/** A filter, too, can lack a key, and Git the objects that a partial clone left out. */
-const FILTER_FAILED = /\b(?:clean|smudge|external) filter .*failed|promisor remote/i;
+/** A filter, too, can lack a key, and Git objects. */
+const FILTER_FAILED = /\b(?:clean|smudge|external) filter .*failed/i;
+const OBJECTS_MISSING = new RegExp(`promisor remote|${BORROWED}`, "i");
 
-function closedNote(program: "hook" | "filter", next: string): string {
+function closedNote(program: "hook" | "filter" | "Git", next: string): string {
   return `Your ${program} ran over an agent’s work that nobody has looked at yet, so it got no network, and of your home folder only its tools. It needs more. Look at the changes, then ${next}. It said:`;
 }
 
@@ -110,7 +111,8 @@ const COMMIT_AGAIN = "press “Commit again”";
 
 /** Tells the person that a commit failed before its hooks, for want of what filters get once somebody asks. */
 export function closedFilterNote({ message }: Error): string | null {
-  return FILTER_FAILED.test(message) ? `${closedNote("filter", COMMIT_AGAIN)}\n\n${message}` : null;
+  const program = FILTER_FAILED.test(message) ? "filter" : OBJECTS_MISSING.test(message) ? "Git" : null;
+  return program && `${closedNote(program, COMMIT_AGAIN)}\n\n${message}`;
 }
 
 /** Commits what is staged, under the rule of the person's own hooks. */

@@ -167,10 +167,10 @@ export class ScratchCheckout implements AsyncDisposable {
     await appendFile(this.#ignoreRules, `\n${rules.join("")}`);
   }
 
-  /** Lets the hooks read folders elsewhere. */
-  async show(paths: readonly string[]): Promise<void> {
+  /** Lets the hooks read folders that lie in the person's repository, or in another `root`. */
+  async show(paths: readonly string[], root?: string): Promise<void> {
     this.shown.push(...paths);
-    if (this.limit instanceof HookReach) await this.limit.show(paths);
+    if (this.limit instanceof HookReach) await this.limit.show(paths, root);
   }
 
   /** Git passes over those that cannot be run. */

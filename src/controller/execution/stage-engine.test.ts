@@ -1,12 +1,14 @@
 import { randomUUID } from "node:crypto";
 import { expect, test, vi } from "vitest";
 import { runPayloadSchema } from "#lib/agent-engines/run-payload.ts";
+import { DISK_FULL_HOLDS_RUN } from "#shared/disk-full.ts";
 import { temporaryRuns } from "#test/runs.ts";
 import type { EngineStep } from "#test/scripted-engine.ts";
 import { scriptedEngines } from "#test/scripted-engine.ts";
 import { stageEngineFor } from "#test/stage-engine.ts";
 import { working } from "#test/temporary-run-side.ts";
 import type { Run } from "../storage/runs/run.ts";
+import { ActivityHub } from "../streams/activity-hub.ts";
 import { createSqliteRunBus } from "../streams/run-bus.ts";
 import type { ReadyModel } from "./coordinator/services.ts";
 import { LocalWorkQueue, WorkQueueStopped } from "./coordinator/work-queue.ts";
@@ -63,16 +65,19 @@ test("a stage gives its answer, has one engine and ends once", async () => {
 });
 
 test("what cannot be stored for a while is stored once, and an end too", async () => {
-  const { bus, events, runs, stage, stageEngine, start } = await stages();
+  const activity = new ActivityHub();
+  const told = vi.spyOn(activity, "activity");
+  const { bus, events, runs, stage, stageEngine, start } = await stages({ activity });
   const run = stage();
   vi.spyOn(bus, "publish").mockRejectedValueOnce(new Error("Busy.")).mockRejectedValueOnce(new Error("Busy."));
   await start(run, [working, part("Text"), { write: { kind: "nonsense" } }, { fail: "No." }]);
   const { terminal } = await stageEngine.pump(run);
   expect(events(run).map(({ kind }) => kind)).toEqual(["status", "message.part"]);
   vi.spyOn(runs, "transition").mockImplementationOnce(() => {
-    throw new Error("Busy.");
+    throw Object.assign(new Error("database or disk is full"), { errcode: 13 });
   });
   await stageEngine.finish(run.id, "error", terminal);
+  expect(told).toHaveBeenLastCalledWith(run.threadId, run.id, DISK_FULL_HOLDS_RUN);
   expect(runs.get(run.id)).toMatchObject({ status: "error", errorMessage: "No." });
   expect(events(run).map(({ kind }) => kind)).toEqual(["status", "message.part", "error"]);
 });

@@ -256,8 +256,9 @@ export class StageEngine {
     const outcome = { ...(last && toldBy(last)), ...(end && "cause" in end && { cause: end.cause }), status };
     try {
       for (let failures = 0; !signal.aborted; failures++) {
+        let run: Run | null = null;
         try {
-          const run = runs.find(runId);
+          run = runs.find(runId);
           if (!run || hasEnded(run.status)) return;
           await stopEngine(run, { engine, log, isClosed: () => signal.aborted });
           if (!last && status === "done") await this.publish(runId, { kind: "status", data: { label: doneLabel } });
@@ -268,6 +269,7 @@ export class StageEngine {
           return await this.#closing.removeSessions(runId);
         } catch (error) {
           log(`Could not record the end of ${label} ${runId}.`, error);
+          if (run) this.#closing.tellHold(run, error);
           await sleep(retryDelay(failures), signal);
         }
       }

@@ -1,11 +1,9 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { exitNote, stderrNote } from "#lib/desktop-agent/stderr-excerpt.ts";
 import type { Log } from "#lib/log.ts";
-import { DISK_FULL, DISK_FULL_HOLDS_RUN } from "#shared/disk-full.ts";
 import type { EndCause } from "#shared/product/run-rules.ts";
 import { RUN_RULES } from "#shared/product/run-rules.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
-import { sentenceOf } from "../../base/sentence-of.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import type { PausedAnswers } from "./paused-answers.ts";
 import { RunClosing } from "./run-closing.ts";
@@ -137,7 +135,7 @@ export class RunEnds {
    * False when the run stays live.
    */
   async persistEnd(run: Run, ending: RunOutcome, lastEvent: TerminalEvent): Promise<boolean> {
-    const { activity, changes, log, terminalRetryMs = TERMINAL_RETRY_MS, working } = this.#options;
+    const { changes, log, terminalRetryMs = TERMINAL_RETRY_MS, working } = this.#options;
     for (let attempt = 0; ; attempt++) {
       try {
         await changes.publishMeasuredChanges(run.id);
@@ -145,8 +143,7 @@ export class RunEnds {
         if (isRecorded) this.#unrecorded.delete(run.id);
         return isRecorded;
       } catch (error) {
-        // Until its end is recorded the run counts as working.
-        if (sentenceOf(error, "") === DISK_FULL) activity.activity(run.threadId, run.id, DISK_FULL_HOLDS_RUN);
+        this.#closing.tellHold(run, error);
         const wait = terminalRetryMs[attempt];
         const mayPass = !isPermanentStorageFailure(error);
         if (wait === undefined || working.stopped || !mayPass) {

@@ -1,5 +1,7 @@
 import type { Log } from "#lib/log.ts";
+import { DISK_FULL, DISK_FULL_HOLDS_RUN } from "#shared/disk-full.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
+import { sentenceOf } from "../../base/sentence-of.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import type { RunOutcome, TerminalEvent } from "./run-events.ts";
 import type { CoordinatorOptions } from "./services.ts";
@@ -40,6 +42,11 @@ export class RunClosing {
     // What follows a run can take a while, and the lists of threads need not wait for it.
     activity.change(run.threadId, run.id);
     return true;
+  }
+
+  /** Tells the person why a run still counts as working whose end could not be stored. */
+  tellHold({ id, threadId }: Run, error: unknown): void {
+    if (sentenceOf(error, "") === DISK_FULL) this.#options.activity.activity(threadId, id, DISK_FULL_HOLDS_RUN);
   }
 
   #requeueUndelivered(runId: string): void {

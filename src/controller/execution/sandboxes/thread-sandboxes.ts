@@ -1,5 +1,4 @@
 import { basename } from "node:path";
-import { z } from "zod";
 import type { Log } from "#lib/log.ts";
 import { AppRunner } from "#sandbox/adapters/docker/apps/app-runner.ts";
 import { sandboxProfileWriter } from "#sandbox/adapters/docker/profile/profile-writer.ts";
@@ -24,12 +23,10 @@ import { IS_ASIDE } from "../../storage/runs/run-kinds.ts";
 import { SandboxRuntimeStore } from "../../storage/sandbox-runtime.ts";
 import { isPastTurn } from "../../storage/threads/past-turns.ts";
 import type { ProjectImages } from "./project-images.ts";
+import { secretDirs } from "./secret-files.ts";
 
 const NEW_SUPABASE_SECRET =
   "The keychain was reset, so Supabase has new passwords. Databases that threads made before keep their old ones, and their apps cannot sign in to them.";
-
-const dotenvDirsSchema = z.array(z.string()).catch([]);
-const dotenvDirsSetting = (workspaceId: string) => `sandbox-secret-dotenv:${workspaceId}`;
 
 export type ThreadSandboxesOptions = {
   controller: Pick<
@@ -153,13 +150,7 @@ function secretsOf(
       hasAnswered: (error) => !(error instanceof OnePasswordRefused),
       resolve: (projectId, repos, injected) => onePassword.resolve(projectId, repos, injected),
     },
-    dotenvDirs: {
-      read: (workspaceId) => dotenvDirsSchema.parse(settings.get(dotenvDirsSetting(workspaceId))),
-      write(workspaceId, dirs) {
-        const key = dotenvDirsSetting(workspaceId);
-        if (dirs.length > 0 || settings.get(key) !== undefined) settings.set(key, dirs);
-      },
-    },
+    dotenvDirs: secretDirs(settings),
   };
 }
 

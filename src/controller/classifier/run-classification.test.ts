@@ -143,8 +143,8 @@ test("what a quit cuts off is not kept, and made up for after the next start", a
     activity: { change: () => {} },
     classifier: {
       closed: false,
-      classifyPrompt: async (runId) => Promise.reject(asked.push([runId, "prompt"])),
-      classifyResponse: async (runId) => Promise.reject(asked.push([runId, "response"])),
+      classifyPrompt: async ({ id }) => Promise.reject(asked.push([id, "prompt"])),
+      classifyResponse: async ({ id }) => Promise.reject(asked.push([id, "response"])),
     },
   });
   await next.recover(() => "Which colour?");
@@ -162,7 +162,7 @@ test("a receipt that cannot be written is written later", async () => {
   const record = vi.spyOn(usage, "record").mockImplementationOnce(() => {
     throw new Error("The disk is full.");
   });
-  await classifier.classifyPrompt(firstRun.id, "Hello");
+  await classifier.classifyPrompt(firstRun);
   expect(log).toHaveBeenCalledWith(expect.stringContaining("it will be retried"), new Error("The disk is full."));
   await vi.waitFor(() => expect(receipts(firstRun.id)).toHaveLength(1));
   expect(record).toHaveBeenCalledTimes(2);
@@ -170,11 +170,11 @@ test("a receipt that cannot be written is written later", async () => {
   record.mockImplementation(() => {
     throw new Error("The disk is full.");
   });
-  await classifier.classifyPrompt(firstRun.id, "Hello");
+  await classifier.classifyPrompt(firstRun);
   await classifier.close();
   expect(log).toHaveBeenLastCalledWith(expect.stringContaining("was never recorded in the ledger"));
   found.mockRejectedValue(new Error("No settings."));
-  expect(await classifier.classifyPrompt(firstRun.id, "Hello")).toMatchObject({ failureReason: "classifier_error" });
+  expect(await classifier.classifyPrompt(firstRun)).toMatchObject({ failureReason: "classifier_error" });
 });
 
 test.each([

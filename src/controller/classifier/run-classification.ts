@@ -41,7 +41,7 @@ export class RunClassification {
     if (run.classification !== null) return;
     await this.#track(`Could not store the classification of run ${run.id}.`, async () => {
       const { classifier } = this.#options;
-      const classification = await classifier.classifyPrompt(run.id, run.intent.prompt, this.#priorMode(run));
+      const classification = await classifier.classifyPrompt(run, this.#priorMode(run));
       // What no model had the time to answer is asked again after the next start.
       if (!classifier.closed) this.#keep(run, classification);
     });
@@ -75,7 +75,7 @@ export class RunClassification {
       try {
         const run = runs.find(runId);
         if (run?.status !== "done" || run.responseClassification !== null) return;
-        const verdict = await classifier.classifyResponse(runId, {
+        const verdict = await classifier.classifyResponse(run, {
           response: finalMessage,
           userPrompt: run.intent.prompt,
           mode: runModeSchema.safeParse(run.mode).data ?? "implementing",

@@ -53,10 +53,10 @@ test.each<[string, Ready, string | undefined]>([
   expect(options.some((option) => option.recommended && option.engineId === engineId)).toBe(engineId !== undefined);
   if (engineId) {
     expect(availability).toEqual({ state: "ready" });
-    expect(await selection.target()).toMatchObject({ ok: true, target: { engineId } });
+    expect(await selection.target("codex:gpt-5.5")).toMatchObject({ ok: true, target: { engineId } });
   } else {
     expect(availability).toMatchObject({ message: expect.stringMatching(/^Pick a classifier model/) });
-    expect(await selection.target()).toMatchObject({ failureReason: "missing_models" });
+    expect(await selection.target("codex:gpt-5.5")).toMatchObject({ failureReason: "missing_models" });
   }
 });
 
@@ -77,7 +77,44 @@ test("the person's choice stays, also while its model cannot be used", async () 
     selection: chosen,
     availability: { state: "unavailable", reason: "offline", message: "Start api.", recovery: "start" },
   });
-  expect(await selection.target()).toMatchObject({ failureReason: "classifier_unavailable" });
+  expect(await selection.target("codex:gpt-5.5")).toMatchObject({ failureReason: "classifier_unavailable" });
   ready.api = [behindKey("api:groq/other", "groq")];
   expect((await status(true)).availability).toMatchObject({ message: expect.stringContaining("no longer offered") });
+});
+
+test("what a local model works on goes to no other one, unless the person chose who helps", async () => {
+  const { selection } = await selectionWith({
+    codex: gpt("gpt-5-mini"),
+    ollama: [local("api:custom-openai/a", 1), local("api:custom-openai/b", 2)],
+  });
+  const asked = async (engineId?: string) => {
+    const answer = await selection.target(engineId);
+    return answer.ok ? answer.target.engineId : answer.failureReason;
+  };
+  expect(await asked("claude-code:opus")).toBe("codex:gpt-5-mini");
+  expect(await asked()).toBe("codex:gpt-5-mini");
+  expect(await asked("api:custom-openai/b")).toBe("api:custom-openai/b");
+  expect(await asked("api:custom-openai/gone")).toBe("classifier_unavailable");
+  await selection.select("codex:gpt-5-mini");
+  expect(await asked("api:custom-openai/b")).toBe("codex:gpt-5-mini");
+});
+
+test("while the model that nobody chose can't be used, another ready one stands in, but none that costs money", async () => {
+  const { ready, selection, status } = await selectionWith({ ollama: [local("api:custom-openai/a", 1)] });
+  const inUse = async () => {
+    const { selection: chosen, availability } = await status(true);
+    const answer = await selection.target("claude-code:opus");
+    expect(answer.ok).toBe(availability.state === "ready");
+    if (answer.ok) expect(answer.target.engineId).toBe(chosen!.engineId);
+    return [chosen!.engineId, availability.state];
+  };
+  expect(await inUse()).toEqual(["api:custom-openai/a", "ready"]);
+  const { ollama } = ready;
+  delete ready.ollama;
+  ready.api = [behindKey("api:openai/gpt-5", "openai")];
+  expect(await inUse()).toEqual(["api:custom-openai/a", "unavailable"]);
+  ready.codex = gpt("gpt-5-mini");
+  expect(await inUse()).toEqual(["codex:gpt-5-mini", "ready"]);
+  ready.ollama = ollama!;
+  expect(await inUse()).toEqual(["api:custom-openai/a", "ready"]);
 });

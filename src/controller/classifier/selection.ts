@@ -50,7 +50,7 @@ export class ClassifierSelection {
   /** The choice, whether it can be used now, and what the person can choose instead. */
   async status({ check }: { check: boolean }): Promise<ClassifierStatus> {
     const statuses = await this.#statuses(check);
-    const choice = this.#stored() ?? this.#preselect(statuses);
+    const choice = this.#usable(statuses);
     const options = statuses.flatMap((status) => {
       const ready = readyModels(status);
       const recommended = recommendedModel(status.provider, ready);
@@ -79,11 +79,24 @@ export class ClassifierSelection {
     return this.status({ check: false });
   }
 
-  /** The model to ask now, or why there is none. */
-  async target(): Promise<TargetAnswer> {
-    const choice = this.#stored() ?? this.#preselect(await this.#statuses(false));
+  /**
+   * The model to ask about a run on that engine, or why there is none. What a local model works on stays on this machine,
+   * unless the person chose who helps.
+   */
+  async target(runEngineId: string | undefined): Promise<TargetAnswer> {
+    const stored = this.#stored();
+    const provider = runEngineId === undefined ? null : providerOfEngine(runEngineId);
+    const isChosen = stored?.selectedBy === "person";
+    if (!isChosen && (provider === "ollama" || provider === "marlow"))
+      return this.#gated({ engineId: runEngineId!, reasoningLevel: reasoningLevelFor(provider) });
+    const answer = stored && (await this.#gated(stored));
+    if (answer && (answer.ok || isChosen)) return answer;
+    const choice = this.#usable(await this.#statuses(false));
     if (!choice) return { ok: false, failureReason: "missing_models", message: "No classifier model is selected." };
-    const { engineId, reasoningLevel } = choice;
+    return choice.engineId === stored?.engineId && answer ? answer : this.#gated(choice);
+  }
+
+  async #gated({ engineId, reasoningLevel }: Pick<Choice, "engineId" | "reasoningLevel">): Promise<TargetAnswer> {
     const gate = await this.#registry.gate(engineId);
     if (!gate.ok) return { ok: false, failureReason: "classifier_unavailable", message: gate.message };
     const { provider, option, runtime } = gate;
@@ -99,13 +112,17 @@ export class ClassifierSelection {
     );
   }
 
-  /** Takes the first model that is good for this, but none that the person would pay for without having said so. */
-  #preselect(statuses: readonly ProviderDetail[]): Choice | null {
-    for (const status of statuses) {
-      const recommended = recommendedModel(status.provider, readyModels(status));
-      if (recommended) return this.#store(recommended.value, status.provider, "default");
-    }
-    return null;
+  /** The choice. While one that nobody made can't be used, another model stands in for it. */
+  #usable(statuses: readonly ProviderDetail[]): Choice | null {
+    const stored = this.#stored();
+    if (stored?.selectedBy === "person") return stored;
+    const status = statuses.find(({ provider }) => provider === stored?.provider);
+    if (stored && status && availabilityOf(status, stored.engineId).state !== "unavailable") return stored;
+    const found = firstGoodModel(statuses);
+    if (!found) return stored;
+    const { engineId, provider } = found;
+    if (!stored) return this.#store(engineId, provider, "default");
+    return { engineId, provider, reasoningLevel: reasoningLevelFor(provider), selectedBy: "default" };
   }
 
   #stored(): Choice | null {
@@ -129,6 +146,16 @@ export class ClassifierSelection {
     });
     return { engineId, provider, reasoningLevel, selectedBy };
   }
+}
+
+/** The first model that is good for this, but none that the person would pay for without having said so. */
+function firstGoodModel(statuses: readonly ProviderDetail[]): Pick<Choice, "engineId" | "provider"> | null {
+  for (const status of statuses) {
+    const { provider } = status;
+    const recommended = recommendedModel(provider, readyModels(status));
+    if (recommended) return { engineId: recommended.value, provider };
+  }
+  return null;
 }
 
 function readyModels({ provider, state, models }: ProviderDetail): LocalModelOption[] {

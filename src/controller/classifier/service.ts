@@ -11,6 +11,7 @@ import type { ResponseClassification } from "#lib/agent-runs/response-classifier
 import type { Log } from "#lib/log.ts";
 import { inTime } from "#shared/waiting.ts";
 import type { Usage } from "../pricing/usage.ts";
+import type { Run } from "../storage/runs/run.ts";
 import { classifierTimeoutMs, localModelEndpoint, type ModelTransport } from "./endpoint.ts";
 import type { ModelTarget } from "./model-target.ts";
 import type { ClassifierSelection } from "./selection.ts";
@@ -25,6 +26,8 @@ type LocalClassifierOptions = {
   transport: ModelTransport;
   log: Log;
 };
+
+type ClassifiedRun = Pick<Run, "id" | "intent">;
 
 /** Asks the person's classification model what prompts and responses are. It always has an answer. */
 export class LocalClassifier {
@@ -43,12 +46,13 @@ export class LocalClassifier {
     return this.#closing.signal.aborted;
   }
 
-  classifyPrompt(runId: string, prompt: string, priorMode?: PriorMode): Promise<PromptClassification> {
+  classifyPrompt({ id: runId, intent }: ClassifiedRun, priorMode?: PriorMode): Promise<PromptClassification> {
+    const { engineId, prompt } = intent;
     const { log, selection, transport } = this.#options;
     const startedAt = performance.now();
     return this.#tracked(async () => {
       try {
-        const answer = await selection.target();
+        const answer = await selection.target(engineId);
         if (!answer.ok) return safeDefaultClassification(prompt, { ...answer, startedAt });
         const attemptMs = classifierTimeoutMs(transport, answer.target.provider);
         const { signal } = this.#closing;
@@ -61,12 +65,12 @@ export class LocalClassifier {
     });
   }
 
-  classifyResponse(runId: string, question: ResponseQuestion): Promise<ResponseClassification> {
+  classifyResponse({ id: runId, intent }: ClassifiedRun, question: ResponseQuestion): Promise<ResponseClassification> {
     const { log, selection, transport } = this.#options;
     const startedAt = performance.now();
     return this.#tracked(async () => {
       try {
-        const answer = await selection.target();
+        const answer = await selection.target(intent.engineId);
         if (!answer.ok) return failedResponseClassification(startedAt, answer.failureReason);
         const limitMs = classifierTimeoutMs(transport, answer.target.provider);
         const { signal } = this.#closing;

@@ -144,7 +144,7 @@ export class LocalHistoryFold {
   }
 
   async #summarizer(threadId: string, runId: string, messageCount: number): Promise<HistorySummarizer | null> {
-    const answer = await this.#options.selection.target();
+    const answer = await this.#options.selection.target(this.#options.runs.find(runId)?.intent.engineId);
     if (!answer.ok) {
       this.#options.log(
         `History fold due on thread ${threadId} (${messageCount} slid-out messages) but no classification model is ready; the dispatch folds instead.`,

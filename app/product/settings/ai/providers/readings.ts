@@ -21,7 +21,10 @@ export function quickHelperReading({
         ? {
             title,
             badge: { label: "Ready", variant: "success" },
-            description: "sorts your prompts when the mode is Auto",
+            description:
+              selection.selectedBy === "person"
+                ? "reads the prompts and answers of all threads, to name them and sum them up"
+                : "reads prompts and answers, to name threads and sum them up; local models do that for their own",
           }
         : {
             title,

@@ -50,7 +50,8 @@ export function useLiveSandboxTerminal({
   let closing: Promise<void> | undefined;
   let gone = false;
 
-  async function start(): Promise<void> {
+  /** `takesKeys`: the person has asked for the shell, and did not only come to where it stands. */
+  async function start({ takesKeys = true } = {}): Promise<void> {
     if (busy.value || gone) return;
     tearDown();
     const attempt: Attempt = { ends: [] };
@@ -70,6 +71,7 @@ export function useLiveSandboxTerminal({
       attempt.emulator = emulator;
       attempt.ends.push(() => emulator.dispose());
       const pending = showEmulator(attempt, emulator, el.value);
+      if (takesKeys) emulator.focus();
       stopDots = showWaiting(attempt, emulator);
 
       await closing;
@@ -87,7 +89,6 @@ export function useLiveSandboxTerminal({
       );
       follow(attempt, emulator, connection, stopDots);
       if (pending.length > 0) connection.write(pending.splice(0).join(""));
-      emulator.focus();
     } catch (failure) {
       if (!isCurrent()) return;
       const message = failure instanceof Error ? failure.message : String(failure);
@@ -112,7 +113,6 @@ export function useLiveSandboxTerminal({
     observer.observe(element);
     attempt.ends.push(() => observer.disconnect());
     refit();
-    emulator.focus();
     return pending;
   }
 
@@ -193,11 +193,13 @@ export function useLiveSandboxTerminal({
       .catch(() => {});
   });
 
+  const focus = () => current?.emulator?.focus();
+
   /** Follows the window from light to dark and back. */
   const recolour = () => current?.emulator?.recolour();
 
   /** The person works in the shell. One that came up by itself, and in which nothing was typed, can be had again. */
   const inUse = computed(() => open.value && typed.value && !ended.value && !error.value);
 
-  return { open, busy, location, error, ended, inUse, start, close, restart, refit, recolour };
+  return { open, busy, location, error, ended, inUse, start, close, restart, refit, focus, recolour };
 }

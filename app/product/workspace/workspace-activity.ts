@@ -7,6 +7,8 @@ export type WorkspaceActivity = {
   version: Readonly<Ref<number>>;
   /** The version that came with the last word of a file's change; 0 for a file that nobody spoke of. */
   changedAt(path: string): number;
+  /** An agent is at work. */
+  isWorking: Readonly<Ref<boolean>>;
   /** Says that the person changed files. */
   touch(...paths: readonly string[]): void;
 };
@@ -38,6 +40,7 @@ export function followActivity(
   });
   return {
     version,
+    isWorking: computed(() => streamingRunIds.value.size > 0),
     changedAt: (path) => changed.get(path) ?? 0,
     touch(...paths) {
       version.value++;

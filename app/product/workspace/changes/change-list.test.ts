@@ -17,6 +17,7 @@ afterEach(() => {
 function follow(files: Record<string, string>) {
   const version = ref(0);
   const active = ref(true);
+  const isWorking = ref(false);
   const ignoreWhitespace = ref(false);
   const now = { revision: undefined as string | undefined };
   const list = vi.fn(
@@ -44,7 +45,7 @@ function follow(files: Record<string, string>) {
       threadId: "thread",
       differ: async (change, contents, options) => diffEntryForChange(change, contents, options) ?? null,
       ignoreWhitespace,
-      activity: { version, changedAt: () => 0 },
+      activity: { version, changedAt: () => 0, isWorking },
       active,
     }),
   )!;
@@ -53,7 +54,7 @@ function follow(files: Record<string, string>) {
     version.value++;
     await vi.advanceTimersByTimeAsync(1_000);
   };
-  return { changes, active, ignoreWhitespace, list, diffFile, now, shown, touch, scope };
+  return { changes, active, isWorking, ignoreWhitespace, list, diffFile, now, shown, touch, scope };
 }
 
 test("what is shown stays until what is new was read", async () => {
@@ -136,30 +137,45 @@ test("a file too large to be shown takes no other's place", async () => {
 });
 
 test("rests in proportion to what reading costs, and while nobody looks", async () => {
-  const { active, list, touch } = follow({ "a.ts": "1\n" });
+  const { active, isWorking, list, touch } = follow({ "a.ts": "1\n" });
   await vi.advanceTimersByTimeAsync(100);
-  const { promise, resolve } = Promise.withResolvers<void>();
   const answer = list.getMockImplementation()!;
-  list.mockImplementationOnce(async () => {
-    await promise;
-    return answer("thread");
-  });
-  await touch();
-  await vi.advanceTimersByTimeAsync(1_000);
-  resolve();
-  await touch();
-  expect(list).toHaveBeenCalledTimes(2);
+  /** Reads for two seconds, and hears then that there is more. */
+  const readSlowly = async () => {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    list.mockImplementationOnce(async () => {
+      await promise;
+      return answer("thread");
+    });
+    await touch();
+    await vi.advanceTimersByTimeAsync(1_000);
+    resolve();
+    await touch();
+    list.mockClear();
+  };
+  await readSlowly();
   await vi.advanceTimersByTimeAsync(8_000);
-  expect(list).toHaveBeenCalledTimes(3);
+  expect(list).toHaveBeenCalledTimes(1);
+
+  // Longer while an agent works, and not a moment more once it is done.
+  isWorking.value = true;
+  await vi.advanceTimersByTimeAsync(10_000);
+  await readSlowly();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(list).not.toHaveBeenCalled();
+  isWorking.value = false;
+  await vi.advanceTimersByTimeAsync(100);
+  expect(list).toHaveBeenCalledTimes(1);
+  list.mockClear();
 
   active.value = false;
   await nextTick();
   await touch();
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(list).toHaveBeenCalledTimes(3);
+  expect(list).not.toHaveBeenCalled();
   active.value = true;
   await vi.advanceTimersByTimeAsync(100);
-  expect(list).toHaveBeenCalledTimes(4);
+  expect(list).toHaveBeenCalledTimes(1);
 });
 
 test("reads nothing again that cannot have changed, and nothing at all once it is over", async () => {

@@ -51,7 +51,7 @@ type ChangeListOptions = {
   threadId: string;
   differ: Differ;
   ignoreWhitespace: Readonly<Ref<boolean>>;
-  activity: Pick<WorkspaceActivity, "version" | "changedAt">;
+  activity: Pick<WorkspaceActivity, "version" | "changedAt" | "isWorking">;
   /** Nobody sees the changes: what happens meanwhile is read afterwards. */
   active: Readonly<Ref<boolean>>;
 };
@@ -224,7 +224,7 @@ export function useChangeList(options: ChangeListOptions) {
 
   const visibility = useDocumentVisibility();
   const watched = computed(() => active.value && visibility.value === "visible");
-  const follower = followChanges({ refresh, version: activity.version, watched });
+  const follower = followChanges({ refresh, version: activity.version, watched, isWorking: activity.isWorking });
 
   onScopeDispose(() => {
     follower.stop();

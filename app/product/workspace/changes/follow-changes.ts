@@ -1,7 +1,9 @@
 import { type Ref, watch } from "vue";
 
-/** What a large folder holds takes a while to read: it is read a fifth of the time at most, and no sooner than this. */
+/** What a large folder holds takes a while to read: between two reads lie so many times as long, and this at least. */
 const REST_FACTOR = 4;
+/** The agents need the machine more than who watches them. */
+const REST_FACTOR_AT_WORK = 14;
 const LEAST_REST_MS = 300;
 /** Files also change without an agent's word. So often is asked whether one did. */
 const POLL_MS = 10_000;
@@ -12,14 +14,16 @@ type FollowOptions = {
   /** Whatever it is, it changes when something may have changed. */
   version: Readonly<Ref<unknown>>;
   watched: Readonly<Ref<boolean>>;
+  /** An agent is at work. */
+  isWorking: Readonly<Ref<boolean>>;
 };
 
 /** Reads again whenever something may have changed, but never without a pause: the agents need the machine too. */
-export function followChanges({ refresh, version, watched }: FollowOptions) {
+export function followChanges({ refresh, version, watched, isWorking }: FollowOptions) {
   let isDue = true;
   let isRunning = false;
   let isOver = false;
-  let restsUntil = 0;
+  let last = { took: 0, endedAt: Number.NEGATIVE_INFINITY };
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   async function run(): Promise<void> {
@@ -29,15 +33,16 @@ export function followChanges({ refresh, version, watched }: FollowOptions) {
     isRunning = true;
     const started = performance.now();
     await refresh(isLook);
-    const took = performance.now() - started;
+    const endedAt = performance.now();
+    last = { took: endedAt - started, endedAt };
     isRunning = false;
-    restsUntil = performance.now() + Math.max(LEAST_REST_MS, REST_FACTOR * took);
     plan();
   }
   function plan(): void {
     clearTimeout(timer);
     if (isRunning || isOver || !watched.value) return;
-    const rest = Math.max(0, restsUntil - performance.now());
+    const factor = isWorking.value ? REST_FACTOR_AT_WORK : REST_FACTOR;
+    const rest = Math.max(0, last.endedAt + Math.max(LEAST_REST_MS, factor * last.took) - performance.now());
     timer = setTimeout(run, isDue ? rest : Math.max(rest, POLL_MS));
   }
 
@@ -45,7 +50,7 @@ export function followChanges({ refresh, version, watched }: FollowOptions) {
     isDue = true;
     plan();
   });
-  watch(watched, plan, { immediate: true });
+  watch([watched, isWorking], plan, { immediate: true });
   return {
     /** At once, because the person asks for it. */
     refresh() {

@@ -134,10 +134,9 @@ export class WorkspaceFileService {
    */
   allChanges({ checkpoint, hostPath }: PreparedWorkspace, { isFollowed = false } = {}): Promise<ListedChanges> {
     const read = () => copyChanges(hostPath, checkpoint);
-    if (isFollowed)
-      return this.#watches.latest(hostPath, checkpoint, () => workspaceIgnores(hostPath, checkpoint), read);
-    this.#watches.expectChange(hostPath);
-    return read();
+    // Who follows them gets also what somebody else reads now.
+    if (!isFollowed && !this.#watches.expectChange(hostPath)) return read();
+    return this.#watches.latest(hostPath, checkpoint, () => workspaceIgnores(hostPath, checkpoint), read);
   }
 
   /** Does the same for who asks again and again, unless nothing changed since the revision that it names. */

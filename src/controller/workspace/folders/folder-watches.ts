@@ -61,10 +61,11 @@ export class FolderWatches<Found> {
     return known.found;
   }
 
-  /** Counts the folder as changed: a system tells of that some moments later. */
-  expectChange(root: string): void {
+  /** Counts the folder as changed: a system tells of that some moments later. False when nobody follows it. */
+  expectChange(root: string): boolean {
     const known = this.#watches.get(root);
     if (known) known.revision = null;
+    return known !== undefined;
   }
 
   #watch(root: string, ignores: Ignores): Watch<Found> {

@@ -95,7 +95,7 @@ export function createLocalDelivery(options: LocalDeliveryOptions) {
   }
   const page = useDocumentVisibility();
   const isSeen = computed(() => visible.value && page.value === "visible");
-  const follower = followChanges({ refresh: look, version, watched: isSeen });
+  const follower = followChanges({ refresh: look, version, watched: isSeen, isWorking });
   onScopeDispose(follower.stop);
 
   const { statusEntry } = usePullRequestStatuses({

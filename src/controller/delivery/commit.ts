@@ -19,7 +19,7 @@ import { currentFingerprint, isSkippedFingerprint, UNKNOWN_FINGERPRINT } from ".
 import { checkedOutAt } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { guardedWriter } from "./guarded-writer.ts";
-import { hasUnlimited, limitPrograms, UNLIMITED_HOOKS } from "./hook-limit.ts";
+import { hasOwnFilters, hasUnlimited, limitPrograms, UNLIMITED_HOOKS } from "./hook-limit.ts";
 import { COMMIT_HOOKS, closedFilterNote, commitWithHooks } from "./hooks.ts";
 import type { MadeCommit } from "./made-commit.ts";
 import { COMMIT_MOVE, readMadeCommit, unrecordedCommit } from "./made-commit.ts";
@@ -139,6 +139,8 @@ async function commitChanges(request: CommitRequest): Promise<CommitResult> {
     unasked,
   });
   const hasHooks = COMMIT_HOOKS.some((name) => checkout.hasHook(name));
+  // Whoever made the folder may have named them.
+  if (await hasOwnFilters(git, repoRoot)) await limitPrograms({ git, repoRoot, checkout });
   // Of an agent's work nothing runs here, so that filters may have their keys.
   if (!hasHooks) await checkout.show([checkout.keysPath]);
   // Nobody but a hook or a merge looks at more than what changes.

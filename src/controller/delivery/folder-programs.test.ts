@@ -31,13 +31,17 @@ async function armedRepository() {
   return { ...thread, marksPath: marks, marks: () => readdir(marks) };
 }
 
-limited(
-  "programs that an agent put into a repository do nothing outside of a commit that nobody asked for",
-  async () => {
+limited.each([
+  [true, []],
+  // This hook tells of each branch that the person moves.
+  [false, ["reference-transaction"]],
+])(
+  "programs that an agent put into a repository do nothing outside of a commit (by itself: %s)",
+  async (unasked, started) => {
     const { copy, delivery, git, marks, threadId } = await armedRepository();
     await change(copy, { "a.txt": "sell hats\n" });
-    const { results } = await delivery.commit(threadId, { unasked: true });
-    expect(await marks()).toEqual([]);
+    const { results } = await delivery.commit(threadId, { unasked });
+    expect(await marks()).toEqual(started);
     expect(results).toMatchObject([{ status: "committed" }]);
     // A filter may encrypt, so it is not left out. The person's own signer signs.
     const sha = results[0]?.status === "committed" && results[0].commit.sha;

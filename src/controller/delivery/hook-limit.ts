@@ -90,16 +90,17 @@ export async function limitPrograms({ git, repoRoot, checkout }: HookedCheckout)
 
   const settings = await includedSettings({ git, repoRoot, checkout });
   await standAlone({ git, repoRoot, checkout }, settings);
-  const elsewhere = [repoRoot, commonDir, hooksPath, ...checkout.shown];
-  const readOnly = await Promise.all(elsewhere.map((path) => realpath(path).catch(() => path)));
-  const allowance = {
-    folder,
-    // A repository may be the person's whole home folder, where nothing else can be written anyway.
-    git: { written: [], readOnly: readOnly.filter((path) => lookAt(path) && !contains(path, folder)), forbidden: [] },
-    ...(await sharedFolders(git.env)),
-    hidden: [...helpers, dataDir],
+  const persons = await Promise.all([repoRoot, commonDir, hooksPath].map((path) => realpath(path).catch(() => path)));
+  const shared = await sharedFolders(git.env);
+  checkout.limit = {
+    get within() {
+      // A repository may be the person's whole home folder, where nothing else can be written anyway.
+      const readOnly = [...persons, ...checkout.shown].filter((path) => lookAt(path) && !contains(path, folder));
+      const access = { written: [], readOnly, forbidden: [] };
+      return limitedCommand(limit, { folder, git: access, ...shared, hidden: [...helpers, dataDir] }, []);
+    },
+    env: {},
   };
-  checkout.limit = { within: limitedCommand(limit, allowance, []), env: {} };
 }
 
 /** The repository's own settings, as a file that takes them in. */

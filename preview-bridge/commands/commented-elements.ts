@@ -1,6 +1,6 @@
 import type { PageReader } from "../core/parts.ts";
+import { describeElement } from "../page/element-description.ts";
 
-const TEXT_MAX = 200;
 const FLASH_MS = 5_000;
 const OUTLINE = "3px solid rgb(99, 102, 241)";
 
@@ -27,7 +27,7 @@ export class CommentedElements {
     const isHere =
       URL.canParse(url) && this.#reader.sanitizedCapturedUrl(url) === this.#reader.sanitizedCapturedUrl(location.href);
     const [element, another] = isHere
-      ? select(selector).filter((found) => isShown(found) && textOf(found) === text.trim())
+      ? select(selector).filter((found) => isShown(found) && isSaidOf(found, text.trim()))
       : [];
     return another ? null : (element ?? null);
   }
@@ -57,5 +57,8 @@ function select(selector: string): HTMLElement[] {
 }
 
 const isShown = (element: Element) => element.getClientRects().length > 0;
-/** As the comment has it, which may have been cut at a blank. */
-const textOf = (element: Element) => element.textContent.trim().replace(/\s+/g, " ").slice(0, TEXT_MAX).trim();
+/** Comments have the text without its secrets; older ones have all of it. It may have been cut at a blank. */
+function isSaidOf(element: Element, saved: string): boolean {
+  const { text, readableText } = describeElement(element);
+  return [text, readableText].some((known) => known.trim() === saved);
+}

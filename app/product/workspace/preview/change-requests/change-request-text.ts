@@ -57,11 +57,11 @@ function opening(title: string, { requestedChange, capturedAt }: Request, { page
 }
 
 function elementFacts({ element, liveState }: ElementContext): string {
-  const { selector, tag, text } = element;
+  const { selector, tag, readableText } = element;
   return [
     `- Selector: ${inlineCode(selector)}`,
     `- Tag: ${inlineCode(tag)}`,
-    `- Text: ${text || "(no text)"}`,
+    `- Text: ${readableText || "(no text)"}`,
     `- Bounds: ${placeText(element)}`,
     `- Live state: ${inlineCode(JSON.stringify(liveState))}`,
   ].join("\n");

@@ -9,7 +9,7 @@ const element = (selector: string, attributes: Record<string, string> = {}, tag 
   id: "",
   classList: [],
   attributes,
-  text: "Buy",
+  text: "Buy s3cret",
   readableText: "Buy",
   rect: { x: 8, y: 16, w: 120, h: 32 },
   selector,
@@ -65,6 +65,7 @@ test("all changes go in one prompt, with what each is about and the first four s
   expect(prompt).toMatch(/6\. Change 5\n {3}Element: `#buy` on http:\/\/shop\.localhost\/hats$/);
 
   const text = await files[0]!.text();
+  expect(prompt + text).not.toContain("s3cret");
   expect(text).toContain("<!-- Queued change 1 of 6 -->\n# Change 1: live preview element change request\n");
   expect(text).toContain("# Change 2: live preview change request for 3 elements\n");
   expect(text.match(/^### \d\. "Buy" button$/gm)).toHaveLength(3);

@@ -131,7 +131,7 @@ export function useElementCapture(tab: PreviewTab) {
         url: page.url,
         navigationRedacted: page.navigationRedacted,
         selector: element.selector,
-        text: element.text,
+        text: element.readableText,
         ...(screenshot && { screenshot }),
       };
     }),

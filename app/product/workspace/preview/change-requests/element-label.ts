@@ -37,10 +37,10 @@ const NAME_MAX = 40;
 
 /** What a person would call the element. */
 export function elementLabel(element: PreviewElement, sourceStack: ElementContext["sourceStack"] = []): string {
-  const { attributes, readableText, text } = element;
+  const { attributes, readableText } = element;
   const name = [
     attributes["aria-label"],
-    readableText || text,
+    readableText,
     attributes["title"],
     attributes["placeholder"],
     attributes["alt"],

@@ -30,6 +30,13 @@ export const previewPromptContextSchema = z.object({
 });
 export type PreviewPromptContext = z.infer<typeof previewPromptContextSchema>;
 
+/** A whole address, or a path of the app that is shown. */
+const pageAddressSchema = z
+  .string()
+  .refine((url) => /^\/(?!\/)/.test(url) || /^https?:$/.test(URL.parse(url)?.protocol ?? ""), {
+    error: "A web address, or a path of the app such as /settings.",
+  });
+
 const waitMsSchema = z.int().positive().max(20_000).optional();
 
 /** One thing that an agent does in the page, or checks there. */
@@ -44,7 +51,7 @@ export const previewBrowserStepSchema = z.discriminatedUnion("kind", [
     ms: waitMsSchema,
     min_duration_ms: minDurationSchema,
   }),
-  z.object({ kind: z.literal("goto"), url: z.url() }),
+  z.object({ kind: z.literal("goto"), url: pageAddressSchema }),
   z.object({ kind: z.literal("click"), selector: elementSelectorSchema }),
   z.object({
     kind: z.literal("type"),
@@ -102,7 +109,7 @@ export const previewBrowserRequestSchema = z.object({
   /** Keep the person's tab selected while another one is driven; true when absent. */
   background: z.boolean().optional(),
   /** Where to go before the steps. */
-  url: z.url().optional(),
+  url: pageAddressSchema.optional(),
   steps: z.array(previewBrowserStepSchema).max(40).default([]),
   screenshot: z.boolean().optional(),
   full_page: z.boolean().optional(),

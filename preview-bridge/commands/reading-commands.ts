@@ -22,7 +22,7 @@ export function readingCommands(reader: PageReader): Commands {
         aria: reader.agentAriaTree(OUTLINE_MAX, ariaScope ? String(ariaScope) : undefined),
         components: reader.agentSourceHints(),
         viewport: { width: innerWidth, height: innerHeight, dpr: devicePixelRatio },
-        html: includeHtml === true ? reader.sanitizedOuterHtml(document.documentElement, HTML_MAX) : "",
+        html: includeHtml === true ? reader.sanitizedPageHtml(HTML_MAX) : "",
       }),
     },
     browser_comment_locate: {

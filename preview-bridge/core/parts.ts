@@ -36,7 +36,7 @@ export interface PagePictures {
 export interface PageReader {
   buildElementContext(element: Element): ElementContext;
   sanitizedCapturedUrl(url: string): string;
-  sanitizedOuterHtml(element: Element, budget: number): string;
+  sanitizedPageHtml(budget: number): string;
   /** The page's outline for an agent, or that of the part that the selector names. */
   agentAriaTree(budget: number, scope?: string): string;
   /** The components or source files that drew the page. */

@@ -99,6 +99,16 @@ test("ends the outline of a huge page and says so", async () => {
   expect(lines.at(-1)).toBe("- … (outline truncated; scope with a selector or read the HTML)");
 });
 
+test("gives an agent the page's markup as a whole, or says where it ends", async () => {
+  const style = "<style>p { color: red }</style>".repeat(200);
+  const html = async (rows: number) => {
+    const { page } = await open(`${style}<table>${"<tr><td><b>Hat</b>".repeat(rows)}</table><i>End</i>`);
+    return ((await page.run("browser_agent_snapshot", { includeHtml: true })).data as { html: string }).html;
+  };
+  expect(await html(200)).toMatch(/^<html><head><\/head><body><table>.*<i>End<\/i><\/body><\/html>$/s);
+  expect(await html(4_000)).toMatch(/<td><b>Hat<\/b>.*\n… \(cut after 60000 characters/s);
+});
+
 const SHOP = `
   <div id="card"><h2>Order</h2><button id="save">Save</button></div>
   <button id="tip" data-pr-tooltip='Say "hi"'></button>

@@ -1,6 +1,6 @@
 import type { PageReader } from "../core/parts.ts";
 import { buildElementContext } from "./element-context.ts";
-import { sanitizedOuterHtml } from "./markup.ts";
+import { sanitizedPageHtml } from "./markup.ts";
 import { agentAriaTree } from "./outline.ts";
 import { sanitizedCapturedUrl } from "./redaction.ts";
 import { agentSourceHints } from "./source-components.ts";
@@ -8,7 +8,7 @@ import { agentSourceHints } from "./source-components.ts";
 export const pageReader: PageReader = {
   buildElementContext,
   sanitizedCapturedUrl,
-  sanitizedOuterHtml,
+  sanitizedPageHtml,
   agentAriaTree,
   agentSourceHints,
 };

@@ -43,7 +43,7 @@ type Runners = {
 };
 
 const RUNNERS: Runners = {
-  goto: ({ url }, { session }) => session.open(url),
+  goto: ({ url }, { session, page }) => session.open(URL.parse(url, page.url())?.href ?? url),
   click: ({ selector }, { page }) => locate(page, selector).click(),
   type: ({ selector, value }, { page }) => locate(page, selector).fill(value),
   press: ({ keys }, { page }) => page.keyboard.press(keys),

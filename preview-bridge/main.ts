@@ -68,6 +68,7 @@ function activate({ link, focus }: Core, pictureLibrary: PictureLibraryLoader): 
     if (order.type === "tarn:browser-command") void runner.run(order);
     else if (order.type === "tarn:browser-cancel") runner.cancel(order.commandId);
     else if (order.type === "tarn:background") focus.background = order.background === true;
+    else if (order.type === "tarn:apps") link.apps = order.apps;
     else if (order.type === "tarn:capture-active") setCapturing(order.active === true);
     else if (order.type === "tarn:capture-frame") void pictures.captureFrame(order.frameId);
   });
@@ -88,6 +89,7 @@ function awaitWindow(parentOrigin: string, pictureLibrary: PictureLibraryLoader)
     if (!link.isFrom(event) || hello?.type !== "tarn:bridge-init" || !isReadable()) return;
     window.removeEventListener("message", begin);
     link.capturing = hello.captureActive !== false;
+    link.apps = hello.apps ?? link.apps;
     activate({ link, focus: new BackgroundFocus(hello.background === true) }, pictureLibrary);
   });
 }

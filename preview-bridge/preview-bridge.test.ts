@@ -188,6 +188,9 @@ describeWith("Chromium", "a previewed page", () => {
     expect(await locate({ selector: "i", text: "Twice" })).toBe(unavailable);
     expect(await locate({ selector: "b:(", text: "Pay now" })).toBe(unavailable);
     expect(await locate({ selector: "b", text: "Pay now", url: new URL("/other", url).href })).toBe(unavailable);
+    const secret = "<code id=session-list>Ann</code>";
+    await page.frame.evaluate(`document.body.insertAdjacentHTML("beforeend", "${secret}")`);
+    expect(await locate({ selector: "#session-list", text: "[redacted]" })).toEqual({ found: true });
     const outline = () => page.frame.evaluate("document.querySelector('b').style.outline");
     for (const _ of ["once", "again"])
       expect(await locate({ selector: "b", text: "Pay now" })).toEqual({ found: true });
@@ -238,6 +241,22 @@ describeWith("Chromium", "a previewed page", () => {
     });
     expect(await page.frame.evaluate("open('/next')")).toBe(null);
     expect(await page.told("tarn:open-tab")).toHaveLength(1);
+  });
+
+  test("saves what it makes itself, and leads to the other apps of its thread", async () => {
+    const page = await pages.open(
+      `<a download="hats.csv" href="data:text/csv,a">Export</a><a href="http://localhost:1/admin">Admin</a>`,
+    );
+    await page.send({ type: "tarn:apps", apps: ["http://localhost:1"] });
+    const [download] = await Promise.all([
+      page.window.waitForEvent("download"),
+      page.frame.getByText("Export").click(),
+    ]);
+    expect(download.suggestedFilename()).toBe("hats.csv");
+    // Nobody answers there, but it is the frame that asked.
+    const asked = page.window.waitForEvent("requestfailed", (request) => request.url() === "http://localhost:1/admin");
+    await page.frame.getByText("Admin").click();
+    expect((await asked).frame().parentFrame()).toBe(page.window.mainFrame());
   });
 
   test("takes no keys from the person while they look elsewhere, though it believes so", async () => {

@@ -103,7 +103,9 @@ export type PreviewMessage = z.infer<typeof previewMessageSchema>;
 
 /** From the window to the page. The first one has to be repeated until the page answers that it is ready. */
 export type PreviewOrder =
-  | { type: "tarn:bridge-init"; background?: boolean; captureActive?: boolean }
+  | { type: "tarn:bridge-init"; background?: boolean; captureActive?: boolean; apps?: readonly string[] }
+  /** The origins of the thread's apps, to which a page may lead. */
+  | { type: "tarn:apps"; apps: readonly string[] }
   | { type: "tarn:browser-command"; commandId: string; command: string; args?: Record<string, unknown> }
   | { type: "tarn:browser-cancel"; commandId: string }
   | { type: "tarn:background"; background: boolean }

@@ -2,8 +2,8 @@ import type { BackgroundFocus } from "./background-focus.ts";
 import type { WindowLink } from "./window-link.ts";
 
 /**
- * Turns what the page opens on its own origin into tabs of the preview. Other sites mostly refuse to stand in a frame: they
- * are opened as windows, which the application hands to the person's browser.
+ * Turns what the page opens on its own origin into tabs of the preview, and lets it lead to the thread's other apps. Other
+ * sites mostly refuse to stand in a frame: they are opened as windows, which the application hands to the person's browser.
  */
 export function keepInPreview(link: WindowLink, focus: BackgroundFocus): void {
   const openTab = (url: URL, inBackground: boolean) =>
@@ -36,7 +36,7 @@ export function keepInPreview(link: WindowLink, focus: BackgroundFocus): void {
 
   navigation.addEventListener("navigate", (event) => {
     const url = URL.parse(event.destination.url);
-    if (!event.cancelable || !url || url.origin === location.origin) return;
+    if (!event.cancelable || event.downloadRequest !== null || !url || link.apps.includes(url.origin)) return;
     event.preventDefault();
     // Nothing before this may open a window: one click opens one.
     openWindow.call(window, url.href, "_blank");

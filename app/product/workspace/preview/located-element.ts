@@ -20,9 +20,11 @@ export const useLocatedElement: ElementLocator = (location) => {
   const opening = ref(false);
   const showsCapture = ref(false);
 
-  /** The page as it is reached now: an app gets another port whenever it starts. */
-  function addressNow(origin: string): string {
-    const { pathname, search, hash } = new URL(location().url, origin);
+  /** The page as it is reached now: where apps have plain ports, they get others whenever they start. */
+  function addressNow({ origin, allowedOrigins }: PreviewTab["state"]): string {
+    const saved = new URL(location().url, origin);
+    if (allowedOrigins.includes(saved.origin)) return saved.href;
+    const { pathname, search, hash } = saved;
     return new URL(pathname + search + hash, origin).href;
   }
 
@@ -30,7 +32,7 @@ export const useLocatedElement: ElementLocator = (location) => {
     const { url, selector, text } = location();
     try {
       if (!tab || url.startsWith(ARTIFACTS)) throw new Error("There is no page of an app to look in.");
-      const here = { selector, text, url: addressNow(tab.state.origin) };
+      const here = { selector, text, url: addressNow(tab.state) };
       await tab.executeCommand("browser_comment_locate", here, LOCATE_MS);
       status.value = "Selected element highlighted in your current preview. Login and form state were not restored.";
     } catch {
@@ -56,7 +58,7 @@ export const useLocatedElement: ElementLocator = (location) => {
     if (!preview?.isOpen) {
       throw new Error("Open this thread’s Preview first, then try again. Your own login will be used.");
     }
-    const tab = preview.createTab({ url: addressNow(preview.main.state.origin) });
+    const tab = preview.createTab({ url: addressNow(preview.main.state) });
     if (!tab) throw new Error("The preview has too many pages open. Close one, then try again.");
     if (!(await until(() => tab.state.bridgeReady).toBe(true, { timeout: READY_MS }))) {
       throw new Error("Preview is not ready. Sign in or follow the saved steps, then use Locate in current tab.");

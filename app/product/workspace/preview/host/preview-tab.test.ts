@@ -70,6 +70,21 @@ test("the history follows the page", () => {
   expect([tab.source, tab.canGoForward]).toEqual([`${SHOP}/c`, true]);
 });
 
+test("an address that redirects leaves one step in the history", () => {
+  const { tab, go } = openShop();
+  go("/login", "load");
+  tab.navigate("/a");
+  go("/a", "load");
+  tab.navigate("/");
+  go("/login", "load");
+  go("/cart", "load");
+  expect(tab.state.history.map((url) => url.slice(SHOP.length))).toEqual(["/login", "/a", "/login", "/cart"]);
+  tab.goBack();
+  go("/login", "load");
+  tab.goBack();
+  expect(tab.source).toBe(`${SHOP}/a`);
+});
+
 test("a page that is shown is not loaded again, and a reloaded window comes back to it", () => {
   const { preview, tab } = openShop();
   tab.navigate("/hats");

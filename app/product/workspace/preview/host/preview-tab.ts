@@ -69,6 +69,8 @@ export class PreviewTab {
   /** The page has said something since it was last waited for. */
   #isHeard = false;
   #background = false;
+  /** The next page is the answer to an address that the window asked for, also when it stands at another one. */
+  #isOwnLoad = false;
   /** The person was asked to point at something. */
   #maySelect = false;
 
@@ -177,7 +179,9 @@ export class PreviewTab {
     try {
       const { captureFrame } = this.#options;
       let rect: PageRect | undefined;
-      if (captureFrame && frame && !fullPage) {
+      // In the size of a device the window shows the page smaller than it is.
+      const isScaled = frame && frame.getBoundingClientRect().width < frame.offsetWidth;
+      if (captureFrame && frame && !fullPage && !isScaled) {
         if (area) {
           const args = { format, fullPage, agent, selectOnly: true };
           const answer = await this.executeCommand("browser_screenshot_area", args, AREA_MS, signal);
@@ -216,7 +220,14 @@ export class PreviewTab {
     const onMessage = (event: MessageEvent) => this.#receive(event);
     const retries = [...RETRY_MS];
     let retry: ReturnType<typeof setTimeout> | undefined;
-    const greet = () => this.post({ type: "tarn:bridge-init", background: this.#background, captureActive: true });
+    let greetings = 0;
+    const greet = () => {
+      const { origin, allowedOrigins: apps } = this.state;
+      // The page may have led to another of the thread's apps, which says so only once it was greeted.
+      const addressees = [origin, ...apps.filter((app) => app !== origin)];
+      const hello = { background: this.#background, captureActive: true, apps: [...apps] };
+      this.post({ type: "tarn:bridge-init", ...hello }, addressees[greetings++ % addressees.length]);
+    };
     const onLoad = () => {
       // The timers of a hidden window may come only once a minute.
       if (this.state.awaitedSince !== null) greet();
@@ -289,11 +300,17 @@ export class PreviewTab {
   }
 
   /** False when there is no page to tell. */
-  post(order: PreviewOrder): boolean {
+  post(order: PreviewOrder, origin = this.state.origin): boolean {
     const page = this.#frame?.contentWindow;
-    if (!page || !this.state.origin) return false;
-    page.postMessage(order, this.state.origin);
+    if (!page || !origin) return false;
+    page.postMessage(order, origin);
     return true;
+  }
+
+  /** Says to which apps the page may lead. */
+  allow(origins: readonly string[]): void {
+    this.state.allowedOrigins = origins;
+    this.post({ type: "tarn:apps", apps: [...origins] });
   }
 
   #traverse(by: number): void {
@@ -321,6 +338,7 @@ export class PreviewTab {
 
   #leavePage(): void {
     this.#endWork();
+    this.#isOwnLoad = true;
     this.#maySelect = false;
     Object.assign(this.state, {
       generation: this.state.generation + 1,
@@ -461,11 +479,13 @@ export class PreviewTab {
     const page = URL.parse(url);
     if (!page || page.origin !== sender) return;
     state.title = title;
+    const type = navigationType === "load" && this.#isOwnLoad ? "replace" : navigationType;
+    this.#isOwnLoad = false;
     if (page.href === this.url) return;
     if (page.origin !== state.origin) state.framePath = pathOf(page);
     state.origin = page.origin;
     state.currentPath = pathOf(page);
-    Object.assign(state, withNavigation(state, page.href, navigationType));
+    Object.assign(state, withNavigation(state, page.href, type));
     this.#moved();
   }
 

@@ -99,7 +99,7 @@ export class ThreadPreview {
   /** Shows an app in the main tab. The others go on, and may lead wherever it may. */
   open(target: PreviewTarget): void {
     this.main.open(target);
-    for (const { state } of this.tabs) state.allowedOrigins = this.main.state.allowedOrigins;
+    for (const tab of this.tabs) tab.allow(this.main.state.allowedOrigins);
   }
 
   /** Ends every page. */

@@ -41,7 +41,8 @@ function usePickerKeys({ enabled, toggle, picking, relay }: PickerKeysOptions): 
         return;
       }
       const key = shiftKey ? `Shift+${event.key}` : event.key;
-      if (picking.value && !altKey && !ctrlKey && !metaKey && PICKER_KEYS.includes(key)) take(() => relay(key));
+      const isForPicker = PICKER_KEYS.includes(key) && (key === "Escape" || !isTextEditing(event.target));
+      if (picking.value && !altKey && !ctrlKey && !metaKey && isForPicker) take(() => relay(key));
     },
     { capture: true },
   );

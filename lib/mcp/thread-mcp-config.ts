@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { RUN_AS_SCRIPT } from "#lib/agent-engines/environment.ts";
 import type { McpServerEntry } from "#lib/agent-engines/run-payload.ts";
 import type { RunMode } from "#shared/product/conversation.ts";
+import type { RunKind } from "#shared/product/run-rules.ts";
 import {
   ASIDE_WITHHELD_TOOLS,
   LOCAL_APP_TOOLS,
@@ -46,8 +47,7 @@ export type ThreadMcpRun = {
   github?: boolean;
   /** The thread has a standing goal. */
   goal?: boolean;
-  /** The person asked for the revision of a page. */
-  revisesPage?: boolean;
+  kind?: RunKind;
 };
 
 /** The server that gives a run its thread's tools: only those that belong to its role. */
@@ -93,7 +93,14 @@ export function mergeMcpConfigs(first: McpConfig | undefined, second: McpConfig 
 }
 
 /** The names of the thread's tools that belong to a run: those of its role that change no more than its mode lets it. */
-export function threadToolsOf({ mode, sandbox = true, aside, served, ...run }: ThreadMcpRun): string[] {
+export function threadToolsOf({
+  mode,
+  kind = "prompt",
+  sandbox = true,
+  aside,
+  served,
+  ...run
+}: ThreadMcpRun): string[] {
   const isSpecialist = run.forum === "specialist";
   const forumTools = isSpecialist ? LOCAL_FORUM_SPECIALIST_TOOLS : LOCAL_FORUM_TOOLS;
   // The thread of a bot's turn is hidden: nobody would ever see or end what it does later.
@@ -108,6 +115,5 @@ export function threadToolsOf({ mode, sandbox = true, aside, served, ...run }: T
     ...(run.forum && !aside ? forumTools : []),
     ...(run.github ? LOCAL_GITHUB_TOOLS : []),
   ];
-  const changing = { mode, revisesPage: run.revisesPage ?? false };
-  return ofRole.filter((tool) => served.includes(tool) && mayChange(changing, THREAD_TOOLS[tool].changes));
+  return ofRole.filter((tool) => served.includes(tool) && mayChange({ kind, mode }, THREAD_TOOLS[tool].changes));
 }

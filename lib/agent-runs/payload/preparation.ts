@@ -8,6 +8,7 @@ import type { McpConfig } from "#lib/mcp/thread-mcp-config.ts";
 import type { Skill } from "#lib/skills-library/skill.ts";
 import type { PreviewPromptContext } from "#shared/preview-browser.ts";
 import type { ModelSpeed, ReasoningLevel } from "#shared/product/model-effort.ts";
+import type { RunKind } from "#shared/product/run-rules.ts";
 import type { ThreadRunSettings } from "#shared/product/run-settings.ts";
 import type { TargetFolder } from "./environment-text.ts";
 
@@ -29,8 +30,7 @@ export type ThreadMcp = {
   promptOrigin?: PromptOrigin | undefined;
   latestHumanPrompt?: { runId: string; prompt: string } | undefined;
   goal?: PromptGoal | undefined;
-  /** The person asked for the revision of a page. */
-  revisesPage?: boolean;
+  kind?: RunKind;
 };
 
 /** The API key of an API model; it is held for the payload only. */

@@ -30,7 +30,7 @@ export function threadMcpRun(input: PreparationInput, family: EngineFamily, mode
     skillTools: family !== "api" && skills.length > 0,
     github: threadMcp.github ?? false,
     goal: threadMcp.goal !== undefined,
-    revisesPage: threadMcp.revisesPage ?? false,
+    ...(threadMcp.kind && { kind: threadMcp.kind }),
     coordinator,
     forum: coordinator ? undefined : specialist ? "specialist" : "notes",
     aside: isBesideWork(input) ? botSlug : undefined,

@@ -1,4 +1,5 @@
 import type { z } from "zod";
+import type { RunKind } from "#shared/product/run-rules.ts";
 
 /** Which of the controller's routes answers a tool. */
 export type ThreadToolRoute = `${"GET" | "POST"} /api/thread-mcp/${string}`;
@@ -20,16 +21,11 @@ export type ToolChange =
   /** The person's money. */
   | "purchase";
 
-type ChangingRun = {
-  /** Null for a run that an earlier version accepted. */
-  mode: string | null;
-  /** The person asked for the revision of a page. It runs as a plan, and may buy a voice and music for the page. */
-  revisesPage: boolean;
-};
-
-export function mayChange({ mode, revisesPage }: ChangingRun, change: ToolChange): boolean {
+/** Runs that an earlier version accepted may have no mode. */
+export function mayChange({ kind, mode }: { kind: RunKind; mode: string | null }, change: ToolChange): boolean {
   if (change !== "outside" && change !== "purchase") return true;
-  return mode === null || mode === "implementing" || (change === "purchase" && revisesPage);
+  // The person asked for the revision. It runs as a plan, and may need a voice or music for the page.
+  return mode === null || mode === "implementing" || (change === "purchase" && kind === "page-revision");
 }
 
 /** A tool that agents use on their thread. The controller does the work, and checks what the agent sends. */

@@ -24,7 +24,7 @@ test("an agent reaches the listed tools of a connected server, and no others", a
         return { content: [{ type: "text", text: `Size ${size} is in stock.` }] };
       },
     }),
-    new Callers({ tokens, runs, revisesPage: () => false }),
+    new Callers({ tokens, runs }),
   );
   const host = await ThreadMcpHost.start((request) => routes.answer(request), {
     dataDir: await temporaryFolder(),

@@ -51,11 +51,11 @@ test("only a run that may change things acts outside or spends money, by its too
       const answer = await send(path, { method, ...(method === "POST" && { body: "{}" }) });
       if (String(answer).includes("started to answer or to plan")) held.push(tool);
     }
-    const { revisesPage = false, tools: served } = (await service.grant(id))!;
+    const { kind, tools: served } = (await service.grant(id))!;
     const offered = threadToolsOf({
       mode,
       served,
-      revisesPage,
+      kind,
       github: true,
       forum: "notes",
     } as unknown as ThreadMcpRun);

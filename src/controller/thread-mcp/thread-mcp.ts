@@ -47,7 +47,6 @@ export type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "images" | "log"
     Pick<
       Controller,
       | "afterForumPost"
-      | "artifactFeedback"
       | "artifacts"
       | "attachments"
       | "database"
@@ -115,7 +114,6 @@ export class ThreadMcpService {
     const { wakeupsChanged, workerControls } = options;
     const { attachments, database, goals, runMedia, runs } = controller;
     const pullRequests = (threadId: string) => controller.delivery.allPullRequests(threadId);
-    const revisesPage = (runId: string) => controller.artifactFeedback.askedFor(runId);
     this.#options = options;
     this.#tokens = new ThreadMcpTokens(database);
     this.#sandboxTools = sandbox
@@ -148,7 +146,7 @@ export class ThreadMcpService {
       ...(wakeupsChanged ? wakeupRoutes({ wakeups: controller.wakeups, changed, wakeupsChanged }) : []),
       ...(this.#sandboxTools?.routes ?? []),
     ];
-    this.#routes = new ThreadMcpRoutes(routes, new Callers({ tokens: this.#tokens, runs, revisesPage }));
+    this.#routes = new ThreadMcpRoutes(routes, new Callers({ tokens: this.#tokens, runs }));
   }
 
   /** The tools that runs can be offered. */
@@ -186,7 +184,7 @@ export class ThreadMcpService {
       promptOrigin,
       latestHumanPrompt: this.#latestHumanPrompt(run),
       goal: controller.goals.live(threadId) ?? undefined,
-      revisesPage: controller.artifactFeedback.askedFor(runId),
+      kind: run.kind,
     };
   }
 

@@ -138,12 +138,6 @@ export class ArtifactFeedback {
     return this.#settle(submissionId, "delivered", null);
   }
 
-  /** Whether the run is a revision that the person asked for. */
-  askedFor(runId: string): boolean {
-    const asked = this.#options.database.sqlite.prepare("SELECT 1 FROM web_artifact_feedback WHERE run_id = ?");
-    return asked.get(runId) !== undefined;
-  }
-
   /** Delivers what an earlier run of the controller left waiting, the oldest first, and counts it. */
   recoverPending(): number {
     const waiting = this.#options.database.sqlite

@@ -12,30 +12,23 @@ export type Caller = { run: Run; threadId: string; may(change: ToolChange): bool
 
 export type Credentials = { queryId?: string | null | undefined; token?: string | null | undefined };
 
-type CallersOptions = {
-  tokens: ThreadMcpTokens;
-  runs: Pick<Runs, "find">;
-  /** Whether the person asked for the revision of a page with that run. */
-  revisesPage(runId: string): boolean;
-};
-
 /** Finds out which run asks. */
 export class Callers {
-  readonly #options: CallersOptions;
+  readonly #tokens: ThreadMcpTokens;
+  readonly #runs: Pick<Runs, "find">;
 
-  constructor(options: CallersOptions) {
-    this.#options = options;
+  constructor({ tokens, runs }: { tokens: ThreadMcpTokens; runs: Pick<Runs, "find"> }) {
+    this.#tokens = tokens;
+    this.#runs = runs;
   }
 
   identify({ queryId, token }: Credentials): Caller {
     if (!queryId || !uuidSchema.safeParse(queryId).success) throw new HttpError(400, "invalid or missing queryId");
-    const { tokens, runs, revisesPage } = this.#options;
-    const verdict = token ? tokens.verify(token, queryId) : ({ ok: false, reason: "invalid" } as const);
+    const verdict = token ? this.#tokens.verify(token, queryId) : ({ ok: false, reason: "invalid" } as const);
     if (!verdict.ok) throw new HttpError(401, `${verdict.reason} bearer token`);
-    const run = runs.find(verdict.runId);
+    const run = this.#runs.find(verdict.runId);
     if (run?.threadId !== verdict.threadId) throw new HttpError(404, "run thread not found");
-    const { id, mode, threadId } = run;
-    return { run, threadId, may: (change) => mayChange({ mode, revisesPage: revisesPage(id) }, change) };
+    return { run, threadId: run.threadId, may: (change) => mayChange(run, change) };
   }
 }
 

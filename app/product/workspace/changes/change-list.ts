@@ -131,6 +131,13 @@ export function useChangeList(options: ChangeListOptions) {
     renewContents();
   }
 
+  /** Reads the list again, and gives the files that it did not show before. */
+  async function findNew(): Promise<string[]> {
+    const before = ready.value && new Set(ready.value.files.map(({ path }) => path));
+    await follower.refresh();
+    return before ? sorted.value.flatMap(({ path }) => (before.has(path) ? [] : [path])) : [];
+  }
+
   /** Reads a file of the list, before those that nobody waits for. */
   function load(path: string): void {
     if (!listed.value.has(path) || isCurrent(path)) return;
@@ -253,6 +260,7 @@ export function useChangeList(options: ChangeListOptions) {
       });
     }),
     refresh: follower.refresh,
+    findNew,
     load,
     loadAll,
   };

@@ -1,8 +1,27 @@
 import { expect, test } from "vitest";
+import type { RepoDeliveryState } from "#ipc/delivery.ts";
 import { builtPage } from "#test/built-page.ts";
 import { describeWith } from "#test/machine.ts";
 import type { ScriptedAnswers } from "#test/scripted-bridge.ts";
 import { openCommentedThread, THREAD } from "../../transcript/comments/fixtures/commented-thread.ts";
+
+const sha = "1".repeat(40);
+const uncommittedRepo: RepoDeliveryState = {
+  dir: "",
+  name: "shop",
+  branch: null,
+  baseSha: sha,
+  tipSha: null,
+  identity: { name: "Ada", email: "ada@example.com", source: "settings" },
+  uncommitted: true,
+  isCommitting: false,
+  leftOut: [],
+  refusal: null,
+  commits: [],
+  merge: { state: "none" },
+  remote: null,
+  pullRequests: [],
+};
 
 describeWith("Chromium", "the changes of a thread", () => {
   const app = builtPage("index.html");
@@ -113,6 +132,25 @@ describeWith("Chromium", "the changes of a thread", () => {
     await goToLast();
     await diffs.press("v");
     await expect.poll(() => bridge.requests("workspace.readFile")).toEqual([{ threadId: THREAD, filePath: "49.ts" }]);
+  });
+
+  test("a commit takes in no file that came since the list was read, unless the person presses again", async () => {
+    const paths = ["one.txt"];
+    const { bridge, page } = await openChanges(paths, {
+      "delivery.state": () => ({ kind: "git", repos: [uncommittedRepo] }),
+      "delivery.commit": () => ({ results: [{ status: "no-changes", dir: "", skipped: [] }] }),
+    });
+    const list = page.getByRole("navigation", { name: "Changed files" });
+    await list.getByText("one.txt").waitFor();
+    const commit = page.locator("[data-place=thread]").getByRole("button", { name: "Commit" });
+    paths.push("secret.txt");
+    await commit.click();
+    await page.getByText("secret.txt came since you looked.").waitFor();
+    await list.getByText("secret.txt").waitFor();
+    expect(bridge.requests("delivery.commit")).toEqual([]);
+    paths.push("more.txt");
+    await commit.click();
+    await expect.poll(() => bridge.requests("delivery.commit").length).toBe(1);
   });
 
   test("a folder without Git gets what is confirmed, and nothing applied never reads as applied", async () => {

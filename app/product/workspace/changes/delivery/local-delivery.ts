@@ -138,9 +138,24 @@ export function createLocalDelivery(options: LocalDeliveryOptions) {
   const dirsOf = (repo: WorkspaceRepo | undefined) => repo && [repo.state.dir];
   const why = { label: "Show why", onClick: showChanges };
 
+  /** Reads the changes that the person looks at again, and gives those that came since. Null while nobody looks. */
+  const findUnseen = shallowRef<(() => Promise<readonly string[]>) | null>(null);
+  let isWarned = false;
+  /** Says which files came since the person looked. Asked again it lets them go: an app may write some all the time. */
+  async function warnOfUnseen(): Promise<boolean> {
+    const unseen = isWarned ? [] : ((await findUnseen.value?.()) ?? []);
+    isWarned = unseen.length > 0;
+    if (!isWarned) return false;
+    const more = unseen.length > 1 ? ` and ${unseen.length - 1} more` : "";
+    const description = `${unseen[0]}${more} came since you looked. Commit again to take ${more ? "them" : "it"} in.`;
+    toast.show("Not committed yet", { id: noteOf(""), tone: "attention", description });
+    return true;
+  }
+
   function commit(repo?: WorkspaceRepo): Promise<void> {
     return act({ verb: "commit", label: "Committing…", repoId: repo?.repoId ?? null }, async () => {
       try {
+        if (await warnOfUnseen()) return;
         for (const result of (await service.commit(threadId, dirsOf(repo))).results) tellCommit(result);
       } catch (failure) {
         fail("Could not commit", failure);
@@ -288,6 +303,7 @@ export function createLocalDelivery(options: LocalDeliveryOptions) {
     load,
     act,
     commit,
+    findUnseen,
     push,
     openPr,
     requestMerge,

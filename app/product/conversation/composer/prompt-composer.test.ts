@@ -259,6 +259,12 @@ describeWith("Chromium", "a composer", () => {
       .toBe(1);
     checked.resolve("Last again");
     await option("Last again").waitFor();
+    // However few models are left, the field stays where the person types.
+    const search = page.getByRole("combobox", { name: "Search providers and models…" });
+    const place = await search.boundingBox();
+    await search.fill("again");
+    await expect.poll(() => page.getByRole("option").count()).toBe(1);
+    expect(await search.boundingBox()).toEqual(place);
   });
 
   test("keeps a text file open that has become too large", async () => {
@@ -334,11 +340,13 @@ describeWith("Chromium", "a composer", () => {
     await page.keyboard.type("deep");
     await press("Enter");
     await page.getByTestId("model-picker").getByText("Deep").waitFor();
-    // The list that closes gives the focus back a moment later.
-    await expect.poll(() => page.locator(":focus").getAttribute("data-testid")).toBe("model-picker");
-    await press("Tab", "Enter");
+    // Whoever has chosen goes on writing.
+    const isWriting = () => expect.poll(() => page.locator(":focus").getAttribute("aria-label")).toBe("Prompt");
+    await isWriting();
+    await press("Tab", "Tab", "Tab", "Enter");
     await page.getByRole("radiogroup", { name: "Effort" }).getByText("High").click();
     await press("Escape");
+    await isWriting();
     await page.getByRole("radiogroup", { name: "Mode" }).getByText("Plan").click();
     await box().focus();
     await page.keyboard.type("Fir");

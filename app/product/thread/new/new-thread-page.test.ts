@@ -157,6 +157,13 @@ describeWith("Chromium", "the new-thread page", () => {
     await page.getByRole("heading", { name: "New thread" }).waitFor();
     await form.waitFor({ state: "detached" });
     expect(await prompt().textContent()).toBe("Where is the price worked out?");
+
+    await page.evaluate(() => (location.hash = "/nowhere"));
+    await page.reload();
+    await page.getByRole("heading", { name: "Page not found" }).waitFor();
+    await page.keyboard.press("Control+n");
+    await form.getByText("Draft restored").waitFor();
+    await expect.poll(() => page.locator(":focus").getAttribute("aria-label")).toBe("Prompt");
   });
 
   test.each(["form", "page"])(

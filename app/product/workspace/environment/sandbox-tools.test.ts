@@ -202,6 +202,17 @@ describeWith("Chromium", "the tools for a thread's sandbox", () => {
     };
     await button("Environment").click();
     await button("Enter a value of web / PAY_KEY").click();
+    const paste = (text: string) =>
+      page.getByLabel("Value of PAY_KEY").evaluate((field, text) => {
+        const clipboardData = new DataTransfer();
+        clipboardData.setData("text/plain", text);
+        field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+      }, text);
+    // The field would take it without its line breaks.
+    await paste("-----BEGIN KEY-----\nabc\n-----END KEY-----\n");
+    await page.getByText("Values must be a single line.").waitFor();
+    await paste("one line\n");
+    await page.getByText("Values must be a single line.").waitFor({ state: "detached" });
     await page.getByLabel("Value of PAY_KEY").fill("made-up");
     await page.keyboard.press("Enter");
     await page.getByText("saved for the project").waitFor();

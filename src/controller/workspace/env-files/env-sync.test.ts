@@ -4,9 +4,10 @@ import { expect, test } from "vitest";
 import { createRepository } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { detectFolderLayout } from "../folders/layout.ts";
+import { SET_ASIDE } from "../set-aside.ts";
 import { listEnvSources } from "./env-sources.ts";
 import type { EnvSyncOptions } from "./env-sync.ts";
-import { SET_ASIDE, syncEnvFiles, syncedEnvFiles, syncedEnvFingerprint } from "./env-sync.ts";
+import { syncEnvFiles, syncedEnvFiles, syncedEnvFingerprint } from "./env-sync.ts";
 
 async function write(root: string, files: Record<string, string | Buffer>): Promise<void> {
   for (const [path, content] of Object.entries(files)) {

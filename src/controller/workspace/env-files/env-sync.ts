@@ -1,9 +1,7 @@
-import { hash, randomUUID } from "node:crypto";
-import { linkSync, lstatSync, readdirSync, renameSync, unlinkSync } from "node:fs";
-import { chmod, readFile, rm, writeFile } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { hash } from "node:crypto";
+import { chmod, readFile, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
 import { z } from "zod";
-import { inPinnedFolder } from "#lib/runtime/pinned-folder.ts";
 import { isEnvFile } from "#shared/workspace/global-gitignore.ts";
 import { namesOn } from "../../base/folded-name.ts";
 import { isClosed, isMissing, lookAt, lstatIfPresent, readBounded, safePath } from "../../base/paths.ts";
@@ -11,6 +9,7 @@ import { replaceFile } from "../../base/replace-file.ts";
 import { inCheckpoint } from "../exclusions.ts";
 import { openInside, unlessRefused } from "../git/file-content.ts";
 import type { Checkpoint, FolderLayout, Skipped } from "../records.ts";
+import { ReplacedFiles } from "../set-aside.ts";
 import { LARGEST_ENV_SOURCE, linkedFile, listEnvSources } from "./env-sources.ts";
 
 const manifestSchema = z.object({
@@ -51,14 +50,6 @@ export type EnvSyncOptions = {
 const NOT_THERE_YET = "";
 
 /**
- * Holds the local files of a copy that a sync took out of their place, each in a folder of its name. It lies in the
- * copy, where agents are told to look for them.
- */
-export const SET_ASIDE = ".tarn/set-aside";
-/** Of one file. Some change with every prompt, on both sides. */
-const MOST_SET_ASIDE = 10;
-
-/**
  * Brings the local files of a copy up to date with the person's folder. What a thread wrote into one stays until that
  * file changes in the folder, and one that it removed comes back. A file that is the copy's own stays in any case. Log
  * none of its failures: they can tell what the files hold.
@@ -73,7 +64,7 @@ export async function syncEnvFiles(options: EnvSyncOptions): Promise<EnvSync> {
   const placed = new Map(
     Object.entries(manifest?.files ?? {}).map(([path, version]) => [spelled.get(nameOf(path)) ?? path, version]),
   );
-  const copy = new LocalFiles(copyRoot, stateDir);
+  const copy = new ReplacedFiles(copyRoot, stateDir);
 
   const incoming = new Map<string, LocalFile & { before: string | null }>();
   const problems = [...listed.problems];
@@ -89,7 +80,7 @@ export async function syncEnvFiles(options: EnvSyncOptions): Promise<EnvSync> {
   const isSameFolder = manifest?.grantRevision === grantRevision;
   for (const [path, version] of placed) {
     if (version === null || incoming.has(path) || lookAt(join(source, path))) continue;
-    if (isSameFolder && (await copy.remove(path))) placed.delete(path);
+    if (isSameFolder && (await remove(copyRoot, copy, path))) placed.delete(path);
     else placed.set(path, null);
   }
   const record = async (fingerprint: string) => {
@@ -107,7 +98,7 @@ export async function syncEnvFiles(options: EnvSyncOptions): Promise<EnvSync> {
     await record("");
   }
   for (const [path, file] of incoming) {
-    await copy.place(path, file);
+    await place(copyRoot, copy, path, file);
     placed.set(path, file.version);
   }
   if (isChanged) await record(fingerprint);
@@ -172,72 +163,27 @@ async function findInside(root: string, path: string) {
   return full === null ? null : lstatIfPresent(full);
 }
 
-/** The local files in a copy, which a thread may be at work on. */
-class LocalFiles {
-  readonly setAside: string[] = [];
-  readonly #copyRoot: string;
-  readonly #stateDir: string;
+/** Leaves a file alone while the folder's is the one of `before`: programs that watch it would start anew. */
+async function place(
+  copyRoot: string,
+  copy: ReplacedFiles,
+  path: string,
+  file: LocalFile & { before: string | null },
+): Promise<void> {
+  const found = await findInside(copyRoot, path);
+  const current = found && (await readLocalFile(copyRoot, path));
+  const isSame = current?.version === file.version;
+  if (isSame ? current.mode === file.mode : found && file.before === file.version) return;
+  const write = async (draft: string) => {
+    await writeFile(draft, file.bytes, { flag: "wx", mode: 0o600 });
+    await chmod(draft, file.mode);
+  };
+  await copy.place(path, write, { keeps: found !== null && !isSame && current?.version !== file.before });
+}
 
-  constructor(copyRoot: string, stateDir: string) {
-    this.#copyRoot = copyRoot;
-    this.#stateDir = stateDir;
-  }
-
-  /** Leaves a file alone while the folder's is the one of `before`: programs that watch it would start anew. */
-  async place(path: string, file: LocalFile & { before: string | null }): Promise<void> {
-    const found = await findInside(this.#copyRoot, path);
-    const current = found && (await readLocalFile(this.#copyRoot, path));
-    const isSame = current?.version === file.version;
-    if (isSame ? current.mode === file.mode : found && file.before === file.version) return;
-    await this.#withDraft(async (draft) => {
-      await writeFile(draft, file.bytes, { flag: "wx", mode: 0o600 });
-      await chmod(draft, file.mode);
-      if (found && !isSame && current?.version !== file.before) await this.#keep(path);
-      this.#at(path, (name) => renameSync(draft, name), { create: true });
-    });
-  }
-
-  /** Takes a file out of the copy. It may be the last one of its kind. */
-  async remove(path: string): Promise<boolean> {
-    const found = await findInside(this.#copyRoot, path);
-    if (!found) return true;
-    if (!found.isFile()) return false;
-    await this.#keep(path);
-    this.#at(path, unlinkSync);
-    return true;
-  }
-
-  async #keep(path: string): Promise<void> {
-    await this.#withDraft((draft) => {
-      const isFile = this.#at(path, (name) => {
-        // A Mac links what a link leads to.
-        if (!lstatSync(name).isFile()) return false;
-        linkSync(name, draft);
-        return true;
-      });
-      if (!isFile) return;
-      const keep = () => {
-        renameSync(draft, new Date().toISOString().replaceAll(":", "-"));
-        const versions = readdirSync(".", { withFileTypes: true }).filter((entry) => !entry.isDirectory());
-        const names = versions.map(({ name }) => name).sort();
-        for (const name of names.slice(0, -MOST_SET_ASIDE)) unlinkSync(name);
-      };
-      inPinnedFolder(this.#copyRoot, join(SET_ASIDE, path), keep, { create: true });
-      this.setAside.push(path);
-    });
-  }
-
-  /** Gives a path that is out of the thread's reach until what was made there is whole. */
-  async #withDraft(work: (draft: string) => void | Promise<void>): Promise<void> {
-    const draft = join(this.#stateDir, `env-${randomUUID()}`);
-    try {
-      await work(draft);
-    } finally {
-      await rm(draft, { force: true });
-    }
-  }
-
-  #at<Result>(path: string, change: (name: string) => Result, options?: { create: boolean }): Result {
-    return inPinnedFolder(this.#copyRoot, dirname(path), () => change(basename(path)), options);
-  }
+/** Takes a file out of the copy. It may be the last one of its kind. */
+async function remove(copyRoot: string, copy: ReplacedFiles, path: string): Promise<boolean> {
+  const found = await findInside(copyRoot, path);
+  if (found?.isFile()) await copy.remove(path);
+  return !found || found.isFile();
 }

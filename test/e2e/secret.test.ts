@@ -1,6 +1,6 @@
 import { spawnSync } from "node:child_process";
 import { hash, randomUUID } from "node:crypto";
-import { chmod, mkdir, readFile, writeFile } from "node:fs/promises";
+import { chmod, readFile, writeFile } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { expect, test } from "vitest";
@@ -15,6 +15,7 @@ import { describeWith } from "#test/machine.ts";
 import { modelServer } from "#test/model-server.ts";
 import { BUILD_MS } from "#test/patience.ts";
 import { realAgents } from "#test/real-agents.ts";
+import { createRepository, runGit } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 
 const SECRET = `made-up-${randomUUID()}`;
@@ -42,17 +43,20 @@ describeWith(["Chromium", "Codex and Claude Code", "a Docker engine"], "a secret
       { tools: [{ tool: "AskUser", input: ask }] },
       { tools: [restart("web")] },
       { tools: [restart("jobs")] },
-      { tools: [{ tool: "Bash", input: { command: "curl -s localhost:3000 localhost:3001" } }] },
+      { tools: [{ tool: "Bash", input: { command: "curl -s localhost:3000 localhost:3001 | tee keys.txt" } }] },
       { text: "The shop takes money." },
     ];
     const server = await modelServer((request) => (isAside(request) ? { text: "{}" } : steps.shift()));
     const agents = await realAgents(server.url);
     const folder = await temporaryFolder();
-    for (const dir of ["web", "jobs"]) {
-      await mkdir(join(folder, dir));
-      await writeFile(join(folder, dir, "shop.js"), SHOP);
-    }
-    await writeFile(join(folder, "apps.yml"), APPS);
+    // Some projects have an `.env` that is public.
+    const rules = ".env.*\n!.env\nnode_modules/\n";
+    await createRepository(folder, {
+      "apps.yml": APPS,
+      ".gitignore": rules,
+      "web/shop.js": SHOP,
+      "jobs/shop.js": SHOP,
+    });
     const calls = join(await temporaryFolder(), "docker-calls");
     const application = await startApplication({
       env: {
@@ -79,6 +83,10 @@ describeWith(["Chromium", "Codex and Claude Code", "a Docker engine"], "a secret
     const results = JSON.stringify(server.prompts.at(-1)!.body);
     expect([SECRET, ""].map((key) => results.includes(digest(key)))).toEqual([true, true]);
 
+    const committed = () => runGit(folder, "log", "--branches", "--format=", "--name-only").split("\n");
+    await expect.poll(committed).toContain("keys.txt");
+    expect(committed().filter((path) => path.includes(".env"))).toEqual([]);
+
     // The same beside the apps, where no run asks.
     await page.getByRole("button", { name: "Environment", exact: true }).click();
     await page.getByText("saved for the project").waitFor();
@@ -91,6 +99,7 @@ describeWith(["Chromium", "Codex and Claude Code", "a Docker engine"], "a secret
     const images = () => docker("image", "ls", "-q", ...ownedBy(installationId), "--filter", `label=${LABEL_TIER}`);
     const before = images();
     await writeFile(join(folder, "apps.yml"), APPS.replace("env >", "env | sort >"));
+    runGit(folder, "commit", "-qam", "Sort");
     await expect.poll(images).not.toBe(before);
     const containers = docker("ps", "-aq", ...ownedBy(installationId)).split("\n");
     const inspected = docker("inspect", ...containers);

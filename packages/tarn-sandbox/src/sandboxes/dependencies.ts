@@ -73,6 +73,8 @@ export type EngineDependencies = {
     /** What it has done is being delivered. */
     engaged?(sandboxId: string): boolean;
     terminalsOpen(sandboxId: string): boolean;
+    /** The person runs a program in one. */
+    terminalsAtWork?(sandboxId: string): Promise<boolean>;
     /** A window shows it. */
     viewing?(sandboxId: string): boolean;
     archived?(sandboxId: string): boolean;

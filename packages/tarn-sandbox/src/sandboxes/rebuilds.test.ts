@@ -3,6 +3,18 @@ import { scriptedSandbox, THREAD } from "#test/scripted-sandbox.ts";
 
 const APPS = "tools: [jq]\nsetup: [install]\napps: {web: {startup: serve}, docs: {setup: [build]}}";
 
+test("a rebuild ends no program that the person runs in a terminal", async () => {
+  const { deps, engine, news } = scriptedSandbox(APPS);
+  deps.activity.terminalsAtWork = async () => true;
+  await engine.start(THREAD);
+  news();
+  engine.rebuildSandbox(THREAD);
+  await vi.waitFor(() => expect(engine.rebuildStatus(THREAD)?.state).toBe("failed"));
+  expect(engine.rebuildStatus(THREAD)?.error).toContain("runs a program in a terminal");
+  expect(news()).toEqual([]);
+  expect(await engine.read(THREAD)).toMatchObject({ state: "ready" });
+});
+
 test("a rebuild that is asked for twice happens once, and keeps the container when its tools can't be built", async () => {
   const { promise: isBuilt, resolve: build } = Promise.withResolvers<boolean>();
   const prepare = vi.fn(() => isBuilt);

@@ -5,6 +5,8 @@ import { sourceRevision } from "./source-revision.ts";
 
 const MAX_ERROR = 500;
 const NO_WORKSPACE = "This sandbox has no workspace yet.";
+const TERMINAL_AT_WORK =
+  "The user runs a program in a terminal of this thread, which a new container would end, so the current one was kept. Go on without a rebuild, or ask them to end that program first.";
 
 export type RestartOutcome = { ok: true } | { ok: false; error: string };
 
@@ -93,6 +95,7 @@ export class Rebuilds {
     if (loaded.kind === "invalid") throw new Error(`apps.yml cannot be used: ${loaded.message}`);
     if (loaded.kind === "none") throw new Error("This project has no apps.yml to rebuild from.");
     if (loaded.kind === "not-prepared") throw new Error(NO_WORKSPACE);
+    await this.#assertTerminalsIdle(sandboxId);
     const projectId = context.projectOfWorkspace(loaded.workspace.id);
     if (tiers && projectId !== null) {
       const location = await containers.workspace.location();
@@ -100,8 +103,9 @@ export class Rebuilds {
         throw new Error("The toolchain build did not finish; the current workspace container was kept.");
     }
 
-    await workflows.run(sandboxId, () =>
-      this.#steps.starting(sandboxId, async () => {
+    await workflows.run(sandboxId, async () => {
+      await this.#assertTerminalsIdle(sandboxId);
+      await this.#steps.starting(sandboxId, async () => {
         operation.progress = "Preserving workspace and replacing the workspace container";
         await containers.workspace.replace(loaded.workspace.id);
         recreation.forget(loaded.workspace.id);
@@ -122,8 +126,12 @@ export class Rebuilds {
           apps: plan.apps,
           setupOnly: plan.setupOnly,
         });
-      }),
-    );
+      });
+    });
+  }
+
+  async #assertTerminalsIdle(sandboxId: string): Promise<void> {
+    if (await this.#parts.context.deps.activity.terminalsAtWork?.(sandboxId)) throw new Error(TERMINAL_AT_WORK);
   }
 
   /** Changes when somebody edits the copy, or what the app starts with: its commands, environment and secrets. */

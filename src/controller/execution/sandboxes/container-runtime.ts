@@ -109,6 +109,7 @@ export class ContainerRuntime {
       caddyBinary,
       previewBridge: options.previewBridge,
       terminalsOpen: (threadId) => this.terminals.countForThread(threadId) > 0,
+      terminalsAtWork: (threadId) => this.terminals.isAtWork(threadId),
       changed,
       environmentOnDemand: options.environmentOnDemand,
       idleSleepMs,

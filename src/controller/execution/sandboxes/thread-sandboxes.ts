@@ -54,6 +54,7 @@ export type ThreadSandboxesOptions = {
   /** What the window needs in previewed pages. */
   previewBridge?: BridgeAsset | null | undefined;
   terminalsOpen(threadId: string): boolean;
+  terminalsAtWork(threadId: string): Promise<boolean>;
   /** Whoever shows the thread should look again. */
   changed(threadId: string): void;
   /** False starts services and apps with every run. */
@@ -64,8 +65,19 @@ export type ThreadSandboxesOptions = {
 
 /** The sandboxes of this installation's threads, with all that their engine needs of the controller. */
 export function threadSandboxes(options: ThreadSandboxesOptions): SandboxEngine {
-  const { caddyBinary, changed, containers, controller, docker, env, idleSleepMs, images, log, terminalsOpen } =
-    options;
+  const {
+    caddyBinary,
+    changed,
+    containers,
+    controller,
+    docker,
+    env,
+    idleSleepMs,
+    images,
+    log,
+    terminalsAtWork,
+    terminalsOpen,
+  } = options;
   const { database, notifications, projects, threads, workspaces } = controller;
   const { dataDir, runtimeInstallationId: installationId } = database;
   const line = (text: string) => log(text);
@@ -122,6 +134,7 @@ export function threadSandboxes(options: ThreadSandboxesOptions): SandboxEngine 
       working: (threadId) => isAtWork(controller, threadId, "AND suspend_checkpoint_json IS NULL"),
       // Who answers beside the thread's work is at home in the container too: no run may restart or replace it meanwhile.
       terminalsOpen: (threadId) => terminalsOpen(threadId) || isAtWork(controller, threadId, `AND ${IS_ASIDE}`),
+      terminalsAtWork,
       viewing: (threadId) => notifications.isViewing(`thread:${threadId}`),
       archived: (threadId) => threads.get(threadId).archivedAt !== null,
       abandoned: (threadId) =>

@@ -60,6 +60,15 @@ export function shellCommand(sessionId: string): string[] {
   return ["/bin/sh", "-c", OPEN_SCRIPT, "sh", sessionId, "bash", "-lc", LOGIN_COMMAND];
 }
 
+/** Ends with 0 while a program has the terminal, which its shell has otherwise. */
+const AT_WORK_SCRIPT = `read -r pid _ <"${FOLDER}/$1.pid" && read -r line <"/proc/$pid/stat" || exit 1
+set -- \${line##*) }
+[ "$3" != "$6" ]`;
+
+export function atWorkCommand(sessionId: string): string[] {
+  return ["/bin/sh", "-c", AT_WORK_SCRIPT, "sh", sessionId];
+}
+
 /** What ends everything that the terminal started. */
 export function endCommand(sessionId: string, graceSeconds: number): string[] {
   return ["/bin/sh", "-c", `{ ${END_SCRIPT}\n} 2>/dev/null`, "sh", sessionId, String(graceSeconds)];

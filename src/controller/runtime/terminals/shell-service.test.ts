@@ -78,6 +78,18 @@ describeWith("a Docker engine", "a terminal", () => {
     expect(() => terminals.write(sessionId, "ls\r")).toThrow("This terminal has ended.");
   });
 
+  test("is at work while a program runs in it, and not while its shell waits", async () => {
+    const { open, terminals } = await withContainer();
+    const { sessionId } = await open();
+    const shown = show(terminals, sessionId);
+    terminals.write(sessionId, "sleep 4321 & echo rea''dy\r");
+    await expect.poll(() => shown.text).toContain("ready");
+    await expect.poll(() => terminals.isAtWork("thread")).toBe(false);
+    terminals.write(sessionId, "cat\r");
+    await expect.poll(() => terminals.isAtWork("thread")).toBe(true);
+    expect(await terminals.isAtWork("other")).toBe(false);
+  });
+
   test("loses no byte of three that write at once", async () => {
     const { open, terminals } = await withContainer();
     const sessions = await Promise.all([open(), open(), open()]);

@@ -16,7 +16,7 @@ import { KeyedQueue } from "#shared/keyed-queue.ts";
 import { Refusal } from "#shared/refusal.ts";
 import { inTime } from "#shared/waiting.ts";
 import { ProducerError } from "../../streams/stream-host.ts";
-import { endCommand, shellCommand } from "./shell-scripts.ts";
+import { atWorkCommand, endCommand, shellCommand } from "./shell-scripts.ts";
 import { TerminalSession } from "./terminal-session.ts";
 
 const SHELL_DEFAULTS = {
@@ -78,6 +78,21 @@ export class ShellService {
   /** How many terminals a thread has open. */
   countForThread(threadId: string): number {
     return [...this.#terminals.values()].filter(({ session }) => session.threadId === threadId).length;
+  }
+
+  /** Whether a program runs in one of the thread's terminals. A shell that waits for a command is none. It never fails. */
+  async isAtWork(threadId: string): Promise<boolean> {
+    const open = [...this.#terminals].filter(([, { session }]) => session.threadId === threadId && !session.ended);
+    const answers = open.map(async ([sessionId, { target }]) => {
+      const { api, container } = target;
+      const command = { Cmd: atWorkCommand(sessionId), AttachStdout: true };
+      const created = await api.request("POST", `/containers/${encodeURIComponent(container)}/exec`, command);
+      if (created.status !== 201) return false;
+      const { Id } = createdSchema.parse(created.body);
+      await api.request("POST", `/exec/${Id}/start`, { Detach: false, Tty: false });
+      return endedSchema.parse(await api.find(`/exec/${Id}/json`)).ExitCode === 0;
+    });
+    return (await Promise.allSettled(answers)).some((answer) => answer.status === "rejected" || answer.value);
   }
 
   /** Opens a login shell. A window has to read its output soon, or it is closed again. */

@@ -37,8 +37,9 @@ describeWith("Codex and Claude Code", "a tool that needs the person's word", () 
     const { token, ...asked } = await run.next("question.ask");
     expect(asked).toEqual(question);
     state.agreed = true;
-    await run.answer(token, "Yes");
-    expect(transcriptOf((await run.end()).events).shown).toContainEqual(expect.stringContaining('promoted\\":true'));
+    await run.answer(token, "Yes\nBut not tonight.");
+    const { shown } = transcriptOf((await run.end()).events);
+    expect(shown).toContainEqual(expect.stringMatching(/promoted\\":true.*But not tonight/));
   });
 
   test.for(FAMILIES)("is called again when the run paused over the question (%s)", async (family) => {

@@ -24,14 +24,16 @@ async function open() {
   return { ...thread, addPull, store: new GithubWatchStore(database) };
 }
 
-test("open pull requests are watched with what was handled of each, but not those of archived threads", async () => {
+test("open pull requests are watched with what was handled of each, but only those of threads with a copy that are in use", async () => {
   const { addPull, newThread, sqlite, store, threadId } = await open();
-  const [other, archived] = [newThread(), newThread()];
+  const [other, archived, inFolder] = [newThread(), newThread(), newThread()];
   addPull(threadId, 2);
   addPull(threadId, 1, "app");
   addPull(other, 2);
   addPull(archived, 3);
+  addPull(inFolder, 4);
   sqlite.prepare("UPDATE threads SET archived_at = '2026' WHERE id = ?").run(archived);
+  sqlite.prepare("UPDATE threads SET place = 'directory' WHERE id = ?").run(inFolder);
   const [first, second, third] = store.watched();
   expect([first, second, third]).toMatchObject([
     { threadId, repoDir: "", headBranch: "tarn/2", key: { repoFullName: "Ada/Shop", number: 2 }, watch: null },

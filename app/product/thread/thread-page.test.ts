@@ -370,6 +370,35 @@ describeWith("Chromium", "a thread's page", () => {
     await turn().getByText("Yes", { exact: true }).waitFor();
   });
 
+  test("what was begun before the agent asks is no answer, and an answer takes along what belongs to it", async () => {
+    runs.unshift(run("streaming"));
+    await open({ "runs.answer": () => null, "runs.submit": ({ runId }) => ({ runId, status: "queued" }) });
+    await play(streamedText("a", "I count them.").slice(0, -1));
+    const start = page.getByRole("combobox", { name: "When to start" });
+    await composer().fill("Also write the changelog");
+    await start.getByText("Steer current run").waitFor();
+    await play([{ kind: "question.ask", data: { token: "q", prompt: "Which orders?", options: ["All", "None"] } }], 5);
+    const question = page.getByRole("region", { name: "Which orders?" });
+    await question.getByText("All", { exact: true }).click();
+    await composer().press("Enter");
+    await expect.poll(requests).toMatchObject([{ intent: { prompt: "Also write the changelog" } }]);
+    expect(bridge.requests("runs.answer")).toEqual([]);
+
+    await expect.poll(() => composer().textContent()).toBe("");
+    await composer().fill("Those of ");
+    await start.getByText("Answer the question").waitFor();
+    const picture = { name: "shot.png", mimeType: "image/png", buffer: Buffer.from("a") };
+    const text = { name: "months.txt", mimeType: "text/plain", buffer: Buffer.from("June and July") };
+    await page.getByTestId("prompt-composer").locator("input[type=file]").setInputFiles([text, picture]);
+    await composer().getByRole("group").last().waitFor();
+    await composer().press("Enter");
+    const answer = { token: "q", decision: "answer", text: "All\n\nThose of June and July [Image 1: shot.png]" };
+    await expect.poll(() => bridge.requests("runs.answer")).toMatchObject([{ answer }]);
+    await expect
+      .poll(() => requests().slice(1))
+      .toMatchObject([{ intent: { prompt: "[Image 1: shot.png]", queueIntent: "current_work" }, attachments: [{}] }]);
+  });
+
   test("a goal is edited, and its criteria accepted, once it is paused", async () => {
     const criterion = {
       ordinal: 1,

@@ -10,6 +10,7 @@ import { useRunAnswers } from "../conversation/submit/run-answers.ts";
 import { useRunCancel } from "../conversation/submit/run-cancel.ts";
 import { useProductServices } from "../shell/services/host/product-services.ts";
 import { usePromptStorage } from "../shell/services/prompt-storage/prompt-storage.ts";
+import { repliesInForm } from "../transcript/question/replies-in-form.ts";
 import type { OpenThread } from "./open-thread.ts";
 
 /** What the page's composer does for the work on the thread. */
@@ -38,7 +39,7 @@ export type ThreadWork = ReturnType<typeof useThreadWork>;
 export function useThreadWork(options: ThreadWorkOptions) {
   const { open, choices, scroll, composer, paneActive, page, inFolder, besides } = options;
   const { client, chat, thread, runs, latestRun, latestRunId, activeRunId, streamingRunIds, queuedRuns } = open;
-  const { identity } = useProductServices();
+  const { identity, models } = useProductServices();
   const error = shallowRef<Error | null>(null);
   const busy = ref(false);
 
@@ -49,7 +50,13 @@ export function useThreadWork(options: ThreadWorkOptions) {
   }
   const findRun = (runId: string) => runs.value.find(({ id }) => id === runId);
 
-  const answers = useRunAnswers({ conversation: client, chat, latestRunId, restreamRun: open.restreamRun });
+  const answers = useRunAnswers({
+    conversation: client,
+    chat,
+    latestRunId,
+    repliesTo: repliesInForm,
+    restreamRun: open.restreamRun,
+  });
   const cancel = useRunCancel({
     conversation: client,
     chat,
@@ -60,10 +67,11 @@ export function useThreadWork(options: ThreadWorkOptions) {
     page,
     refreshThread,
   });
-  const usualIntent = computed(() => {
-    const working = activeRunId.value === null ? undefined : findRun(activeRunId.value);
-    return working ? usualQueueIntent(working, choices.selection.value, choices.mode.value) : null;
-  });
+  const working = computed(() => (activeRunId.value === null ? undefined : findRun(activeRunId.value)));
+  const usualIntent = computed(() =>
+    working.value ? usualQueueIntent(working.value, choices.selection.value, choices.mode.value) : null,
+  );
+  const seesPictures = computed(() => models.resolve(working.value?.engineId ?? "").value?.vision !== false);
   const submission = useFollowupSubmission({
     conversation: client,
     busy,
@@ -79,6 +87,7 @@ export function useThreadWork(options: ThreadWorkOptions) {
     answerPendingQuestion: answers.answerQuestionWithMessage,
     canAddToCurrentWork: computed(() => activeRunId.value !== null),
     usualIntent,
+    seesPictures,
     activeRunId: () => activeRunId.value,
     latestRunId,
     findRun,
@@ -106,6 +115,7 @@ export function useThreadWork(options: ThreadWorkOptions) {
     busy,
     refreshThread,
     usualIntent,
+    seesPictures,
     /** The turn that a prompt begins until the thread has its run. One that steers a run stands with it while it works. */
     pendingTurn: computed(() => {
       const sent = pendingFollowup.value;

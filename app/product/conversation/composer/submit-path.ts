@@ -1,21 +1,25 @@
 import { PROMPT_MAX } from "#ipc/runs.ts";
+import { needsOwnTurn } from "#lib/agent-runs/own-turn-commands.ts";
 import { COMMENT_BODY_MAX } from "#shared/comments/comment-input.ts";
 import type { QueueIntent } from "#shared/product/conversation.ts";
 import type { PromptAttachment } from "#shared/product/prompt-attachments.ts";
 import type { ThreadRunSettingsInput } from "#shared/product/run-settings.ts";
 import { numberText } from "../../shell/base/figure-texts.ts";
 import type { ComposerPrompt } from "../../shell/services/conversation/run-intent.ts";
+import { canSteer, type SendAs, sendAsLabels } from "../submit/queue-intent.ts";
 import type { ChosenMention } from "./autocomplete/mention-search.ts";
 import { addresses } from "./autocomplete/mention-token.ts";
 import { commandArguments, commandText } from "./commands/command-text.ts";
 import { parseSlashInput } from "./commands/parse-slash-input.ts";
 import { expandSlashCommand, type SlashCommand } from "./commands/slash-command.ts";
 import { promptAttachments, promptText } from "./input/composer-prompt.ts";
+import { attachmentMarker, isTextFile } from "./input/prompt-files.ts";
 import type { PromptSubmission } from "./input/prompt-input-context.ts";
 
 /** A prompt as a composer hands it to its page. */
 export type SubmittedPrompt = ComposerPrompt & {
   queueIntent?: QueueIntent | undefined;
+  isAnswer?: boolean | undefined;
   /** Whom the prompt asks in a comment, in place of a run. */
   commentModelMention?: { engineId: string; handle: string; name: string; submissionId: string } | undefined;
   commentBotMention?: { slug: string; handle: string; name: string; submissionId: string } | undefined;
@@ -27,8 +31,11 @@ type SubmitPathOptions = {
   commands(): readonly SlashCommand[];
   /** Resolves once all commands are known. */
   commandsLoaded(): Promise<void>;
-  mention(): ChosenMention | null;
-  queueIntent(): QueueIntent | undefined;
+  /** Whom the text asks in place of a run. */
+  mention(text: string): Promise<ChosenMention | null>;
+  sendAs(): SendAs | undefined;
+  /** Whether the model at work takes pictures. */
+  seesPictures(): boolean;
   runSettings(): ThreadRunSettingsInput | null | undefined;
   /** Keeps the prompt as a todo; absent where there are none. */
   saveTodo?: ((todo: { args: string; attachments: readonly PromptAttachment[] }) => Promise<unknown>) | undefined;
@@ -37,8 +44,12 @@ type SubmitPathOptions = {
   submit(prompt: SubmittedPrompt): Promise<boolean>;
 };
 
-/** Turns what was written into a prompt, a comment or a todo. False leaves it in the composer. */
-export async function submitWritten(submission: PromptSubmission, options: SubmitPathOptions): Promise<boolean> {
+/** Turns what was written into a prompt, an answer, a comment or a todo. False leaves it in the composer. */
+export async function submitWritten(written: PromptSubmission, options: SubmitPathOptions): Promise<boolean> {
+  const sendAs = options.sendAs();
+  const asked = await options.mention(written.text);
+  const isAnswer = sendAs === "answer" && !asked && !needsOwnTurn(written.text);
+  const submission = isAnswer ? await withTextsInPlace(written) : written;
   const { text, files } = submission;
   const words = commandText(text);
   if (words.startsWith("/")) await options.commandsLoaded();
@@ -54,16 +65,20 @@ export async function submitWritten(submission: PromptSubmission, options: Submi
 
   const sent = sentText(submission, command);
   if (!sent) return false;
-  const asked = options.mention();
   const mention = asked && addresses(sent, asked.handle) ? asked : null;
   if (mention && attachments.length > 0)
     return options.refuse(`No files can go with a question to ${mention.name}. Remove them first.`);
   const tooLong = tooLongFor(mention, sent);
   if (tooLong) return options.refuse(tooLong);
+  const mediaTypes = attachments.map(({ mediaType }) => mediaType);
+  if (isAnswer && !canSteer({ text: sent, mediaTypes, seesPictures: options.seesPictures() }))
+    return options.refuse(
+      `An answer can’t take ${files.length === 1 ? "this file" : "these files"} along. Remove what it can’t, or choose “${sendAsLabels.next_task}”.`,
+    );
   const prompt: SubmittedPrompt = {
     text: sent,
     attachments,
-    queueIntent: options.queueIntent(),
+    ...(isAnswer ? { isAnswer } : { queueIntent: sendAs === "answer" ? undefined : sendAs }),
     runSettings: options.runSettings(),
     ...(mention && mentionFields(mention)),
   };
@@ -75,6 +90,16 @@ export async function submitWritten(submission: PromptSubmission, options: Submi
   } finally {
     if (!isSent) takeBack();
   }
+}
+
+/** An answer has words only: what is in a text file stands among them. */
+async function withTextsInPlace({ text, files }: PromptSubmission): Promise<PromptSubmission> {
+  let inPlace = text;
+  for (const { id, file } of files.filter(isTextFile)) {
+    const content = (await file?.text()) ?? "";
+    inPlace = inPlace.replaceAll(attachmentMarker(id), () => content);
+  }
+  return { text: inPlace, files: files.filter((file) => !isTextFile(file)) };
 }
 
 /** The words with which a text leaves, as far as they are known before it does. */

@@ -64,6 +64,7 @@ function open({ host, follows = false }: { host?: SubmitInterceptor; follows?: b
       answerPendingQuestion: page.answer,
       canAddToCurrentWork: computed(() => page.activeRunId.value !== null),
       usualIntent: page.usualIntent,
+      seesPictures: ref(true),
       activeRunId: () => page.activeRunId.value,
       findRun(runId) {
         if (page.cancelledRunIds.has(runId)) return { status: "cancelled" };
@@ -214,22 +215,32 @@ test("trying again goes through the composer while the prompt stands there", asy
   expect(submit).toHaveBeenCalledTimes(2);
 });
 
-test("a waiting question takes the text as its answer, but no files", async () => {
-  const { submitFollowup, answer, submit, error } = open();
-  answer.mockResolvedValueOnce(true);
-  expect(await submitFollowup({ text: "This one" }, true)).toBe(true);
-  expect(submit).not.toHaveBeenCalled();
+test("a waiting question takes what is meant for it, with pictures right behind", async () => {
+  const { submitFollowup, answer, activeRunId, requests, error } = open();
+  activeRunId.value = "run";
+  answer.mockResolvedValue(true);
+  await submitFollowup({ text: "Rename this key later" }, false);
+  expect(answer).not.toHaveBeenCalled();
+  expect(await submitFollowup({ text: "This one", isAnswer: true }, true)).toBe(true);
+  expect(requests()).toHaveLength(1);
   answer.mockRejectedValueOnce(new Error("Too long."));
-  expect(await submitFollowup({ text: "…" }, true)).toBe(false);
+  expect(await submitFollowup({ text: "…", isAnswer: true }, true)).toBe(false);
   expect(error.value?.message).toBe("Too long.");
+
   const file = { filename: "a.png", mediaType: "image/png", byteSize: 1, url: "data:image/png;base64,AA==" };
-  await submitFollowup({ text: "See", attachments: [file] }, true);
-  expect([answer.mock.calls.length, submit.mock.calls.length]).toEqual([2, 1]);
+  const prompt = { text: "See [Image 1: a.png]", attachments: [file], isAnswer: true };
+  expect(await submitFollowup(prompt, true)).toBe(true);
+  expect(answer).toHaveBeenLastCalledWith("See [Image 1: a.png]");
+  expect(requests().slice(1)).toMatchObject([
+    { prompt: { text: "[Image 1: a.png]", attachments: [file] }, queueIntent: "current_work" },
+  ]);
 });
 
 test("a prompt that failed is not the answer to what is asked meanwhile, unless the person sends it as one", async () => {
   const { submitFollowup, retryPendingFollowup, answer, submit, composer, pendingFollowup } = open();
-  composer.submit.mockImplementation(async () => void (await submitFollowup({ text: composer.text() }, true)));
+  composer.submit.mockImplementation(
+    async () => void (await submitFollowup({ text: composer.text(), isAnswer: true }, true)),
+  );
   submit.mockRejectedValue(new Error("Refused."));
   await submitFollowup({ text: "Go" }, true);
   answer.mockResolvedValue(true);
@@ -237,12 +248,12 @@ test("a prompt that failed is not the answer to what is asked meanwhile, unless 
     composer.text.mockReturnValue(text);
     await retryPendingFollowup();
   }
-  await submitFollowup({ text: "Go" }, true, true);
-  expect([submit.mock.calls.length, answer.mock.calls.length]).toEqual([4, 1]);
+  await submitFollowup({ text: "Go", isAnswer: true }, true, true);
+  expect([submit.mock.calls.length, answer.mock.calls.length]).toEqual([4, 0]);
 
-  await submitFollowup({ text: "Yes" }, true);
+  await submitFollowup({ text: "Yes", isAnswer: true }, true);
   expect(pendingFollowup.value?.status).toBe("error");
-  await submitFollowup({ text: "Go" }, true);
+  await submitFollowup({ text: "Go", isAnswer: true }, true);
   expect([pendingFollowup.value, submit.mock.calls.length]).toEqual([null, 4]);
 });
 

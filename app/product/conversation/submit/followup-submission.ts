@@ -2,10 +2,12 @@ import { computed, onScopeDispose, type Ref, ref, shallowReadonly, shallowRef, w
 import type { OperationReply } from "#ipc/operations.ts";
 import type { ConversationRun, QueueIntent } from "#shared/product/conversation.ts";
 import type { ModelSelection } from "#shared/product/model-selection.ts";
+import type { PromptAttachment } from "#shared/product/prompt-attachments.ts";
 import { OperationFailure } from "../../shell/base/call-operation.ts";
 import type { ConversationClient } from "../../shell/services/conversation/conversation-client.ts";
 import type { ComposerPrompt } from "../../shell/services/conversation/run-intent.ts";
 import type { RunRequest } from "../../shell/services/conversation/submission.ts";
+import { nameInPrompt } from "../composer/input/prompt-files.ts";
 import type { TranscriptScroll } from "../scroll/transcript-scroll.ts";
 import { useNewTurnPlaces } from "./new-turn-places.ts";
 import { canSteer, effectiveQueueIntent } from "./queue-intent.ts";
@@ -14,6 +16,8 @@ import { canSteer, effectiveQueueIntent } from "./queue-intent.ts";
 export type FollowupPrompt = ComposerPrompt & {
   /** What the person chose for it while the thread is at work. */
   queueIntent?: QueueIntent | undefined;
+  /** It is meant for the question that the agent waits with. Its pictures follow behind. */
+  isAnswer?: boolean | undefined;
 };
 
 /** A prompt that is on its way to the controller, or did not get there. */
@@ -52,6 +56,8 @@ type FollowupSubmissionOptions = {
   /** True once the text is the answer to the question that the agent waits with, null at once when there is none. */
   answerPendingQuestion?(text: string): Promise<true> | null;
   canAddToCurrentWork: Readonly<Ref<boolean>>;
+  /** Whether the model at work takes pictures. */
+  seesPictures: Readonly<Ref<boolean>>;
   /** Where a prompt goes while a run works, unless the person says; null when none does. */
   usualIntent: Readonly<Ref<QueueIntent | null>>;
   activeRunId(): string | null;
@@ -101,12 +107,16 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
   const places = useNewTurnPlaces(options);
 
   /** A prompt that `isRetry` was written before, and for something else than what the agent asks now. */
-  async function submitFollowup(prompt: FollowupPrompt, fromComposer: boolean, isRetry = false): Promise<boolean> {
+  async function submitFollowup(
+    { isAnswer = false, ...prompt }: FollowupPrompt,
+    fromComposer: boolean,
+    isRetry = false,
+  ): Promise<boolean> {
     if (busy.value) return false;
     const taken = await options.host?.(prompt);
     if (taken?.handled) return taken.result;
     if (submitBlocked.value) return refuse(new Error(submitBlocked.value.message));
-    const answered = taken?.createRun || isRetry || retrying ? null : await offerAsAnswer(prompt);
+    const answered = !isAnswer || taken?.createRun || isRetry || retrying ? null : await offerAsAnswer(prompt);
     if (answered !== null) {
       // What did not get there as a prompt has arrived as the answer.
       if (answered && pendingFollowup.value?.prompt.text === prompt.text) pendingFollowup.value = null;
@@ -124,7 +134,11 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
       effectiveQueueIntent(
         prompt.queueIntent ?? options.usualIntent.value ?? undefined,
         options.canAddToCurrentWork.value &&
-          canSteer({ text: prompt.text, mediaTypes: (prompt.attachments ?? []).map(({ mediaType }) => mediaType) }),
+          canSteer({
+            text: prompt.text,
+            mediaTypes: (prompt.attachments ?? []).map(({ mediaType }) => mediaType),
+            seesPictures: options.seesPictures.value,
+          }),
       );
     const steers = queueIntent === "current_work";
     const followup = {
@@ -191,16 +205,20 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
 
   /** Null when the prompt is no answer. */
   async function offerAsAnswer({ text, attachments = [] }: FollowupPrompt): Promise<boolean | null> {
-    const answering = attachments.length > 0 ? null : options.answerPendingQuestion?.(text);
+    const answering = options.answerPendingQuestion?.(text);
     if (!answering) return null;
     busy.value = true;
     try {
-      return await answering;
+      await answering;
     } catch (reason) {
       return refuse(reason);
     } finally {
       busy.value = false;
     }
+    // An answer has words only. Should these fail, they stand in the thread, to be tried again.
+    if (attachments.length > 0)
+      await submitFollowup({ text: namesOf(attachments), attachments, queueIntent: "current_work" }, false);
+    return true;
   }
 
   function refuse(reason: unknown): false {
@@ -244,6 +262,11 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
     retryPendingFollowup,
     cancelSettlingFollowupScroll: places.stopHolding,
   };
+}
+
+function namesOf(attachments: readonly PromptAttachment[]): string {
+  const files = attachments.map((file, index) => ({ ...file, id: String(index) }));
+  return files.map((file) => nameInPrompt(file, files)).join(" ");
 }
 
 type Request = Pick<PendingFollowup, "prompt" | "modelSelection">;

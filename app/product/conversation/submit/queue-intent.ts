@@ -10,9 +10,21 @@ export const queueIntentLabels: Record<QueueIntent, string> = {
   next_task: "Next task",
 };
 
+/** What is written while an agent waits for an answer can be that too. */
+export type SendAs = QueueIntent | "answer";
+
+export const sendAsLabels: Record<SendAs, string> = { answer: "Answer the question", ...queueIntentLabels };
+
+type Steering = {
+  text: string;
+  mediaTypes: readonly string[];
+  /** Whether the model at work takes pictures. */
+  seesPictures: boolean;
+};
+
 /** Whether a run at work could take the prompt into its turn: it reads words and pictures, but neither commands nor files. */
-export function canSteer({ text, mediaTypes }: { text: string; mediaTypes: readonly string[] }): boolean {
-  return text.trim() !== "" && !needsOwnTurn(text) && mediaTypes.every(isPicture);
+export function canSteer({ text, mediaTypes, seesPictures }: Steering): boolean {
+  return text.trim() !== "" && !needsOwnTurn(text) && mediaTypes.every((type) => seesPictures && isPicture(type));
 }
 
 /** Where a prompt goes: into the work that is under way where it can, unless the person wants a turn of its own. */

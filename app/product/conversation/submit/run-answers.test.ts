@@ -9,6 +9,7 @@ import { useRunAnswers } from "./run-answers.ts";
 let chat: ChatStore;
 const send = vi.fn(async (_runId: string, _answer: object) => null);
 const restreamRun = vi.fn();
+const repliesTo = vi.fn(() => "");
 const latestRunId = ref<string | null>("run");
 let answers: ReturnType<typeof useRunAnswers>;
 let page: EffectScope;
@@ -20,7 +21,7 @@ beforeEach(() => {
   const availability = { answer: () => computed(() => READY) };
   const conversation = { runs: { answer: send, availability } as never };
   page = effectScope();
-  answers = page.run(() => useRunAnswers({ conversation, chat, latestRunId, restreamRun }))!;
+  answers = page.run(() => useRunAnswers({ conversation, chat, latestRunId, repliesTo, restreamRun }))!;
   return () => {
     vi.useRealTimers();
     vi.clearAllMocks();
@@ -56,11 +57,13 @@ test("a decision shows at once, and is taken back when it did not arrive", async
   expect(chat.isAhead("run")).toBe(true);
 });
 
-test("the composer's text answers the question that waits", async () => {
-  expect(await answers.answerQuestionWithMessage("This one")).toBeNull();
+test("the composer's text answers the question that waits, with what was chosen in its form", async () => {
+  expect(await answers.answerQuestionWithMessage("And size L")).toBeNull();
   ask();
-  expect(await answers.answerQuestionWithMessage("This one")).toBe(true);
-  expect(send).toHaveBeenCalledExactlyOnceWith("run", { token: "q", decision: "answer", text: "This one" });
+  repliesTo.mockReturnValueOnce("1. Colour?\nBlue");
+  expect(await answers.answerQuestionWithMessage("And size L")).toBe(true);
+  const text = "1. Colour?\nBlue\n\nAnd size L";
+  expect(send).toHaveBeenCalledExactlyOnceWith("run", { token: "q", decision: "answer", text });
   vi.runAllTimers();
   expect(chat.runs.get("run")?.pendingQuestion).toBeNull();
   expect(restreamRun).toHaveBeenCalledWith("run");
@@ -75,14 +78,10 @@ test("an answer has a length, and no images", async () => {
   expect(send).not.toHaveBeenCalled();
 });
 
-test("a secret is never given in plain words, and criteria only where the question stands", async () => {
+test("a secret is never given in plain words", async () => {
   ask({ sandboxSecret: { app: "shop", name: "API_KEY" } });
   expect(await answers.answerQuestionWithMessage("sk-123")).toBeNull();
   await expect(answers.answerQuestion("sk-123", "q")).rejects.toThrow("its own form");
   await expect(answers.answerRunQuestion("run", "sk-123", "q")).rejects.toThrow("its own form");
-  ask({ token: "criteria", goalCriteria: ["It works"] });
-  expect(await answers.answerQuestionWithMessage("Yes")).toBeNull();
   expect(send).not.toHaveBeenCalled();
-  await answers.answerQuestion("Yes", "criteria");
-  expect(send).toHaveBeenCalledOnce();
 });

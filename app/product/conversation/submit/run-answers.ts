@@ -12,17 +12,19 @@ type RunAnswersOptions = {
   conversation: { runs: Pick<ConversationClient["runs"], "answer" | "availability"> };
   chat: ChatStore;
   latestRunId: Readonly<Ref<string | null>>;
+  /** What the person has chosen and noted in the question's own form. */
+  repliesTo(runId: string, question: QuestionAsk): string;
   /** Reads the run's events again from their beginning. */
   restreamRun(runId: string): void;
 };
 
 const MAX_ANSWER = 32_000;
 
-/** The composer's text is neither a secret nor a list of criteria that the person approves. */
-const hasOwnForm = ({ sandboxSecret, goalCriteria }: QuestionAsk) => Boolean(sandboxSecret || goalCriteria);
+/** A secret must never stand in the composer. */
+const takesWords = ({ sandboxSecret }: QuestionAsk) => !sandboxSecret;
 
 /** Answers what the thread's latest run asks of the person. Failures are for the caller to tell. */
-export function useRunAnswers({ conversation, chat, latestRunId, restreamRun }: RunAnswersOptions) {
+export function useRunAnswers({ conversation, chat, latestRunId, repliesTo, restreamRun }: RunAnswersOptions) {
   const latest = computed(() => (latestRunId.value === null ? null : (chat.runs.get(latestRunId.value) ?? null)));
   const pendingQuestion = computed(() => latest.value?.pendingQuestion ?? null);
   const pendingPermission = computed(() => latest.value?.pendingPermission ?? null);
@@ -76,10 +78,12 @@ export function useRunAnswers({ conversation, chat, latestRunId, restreamRun }: 
     if (latestRunId.value === runId && pendingQuestion.value?.token === token) showAnswer(runId, text, token);
   }
 
-  /** Gives the composer's text as the answer; null when no question waits for one. */
+  /** Gives the composer's text as the answer, behind what was chosen; null when no question waits for one. */
   function answerQuestionWithMessage(text: string): Promise<true> | null {
     const question = pendingQuestion.value;
-    return question && !hasOwnForm(question) ? answerWithMessage(text, question.token) : null;
+    if (!question || !takesWords(question)) return null;
+    const answer = [repliesTo(latestRunId.value!, question), text].filter(Boolean).join("\n\n");
+    return answerWithMessage(answer, question.token);
   }
 
   async function answerWithMessage(text: string, token: string): Promise<true> {
@@ -104,7 +108,7 @@ export function useRunAnswers({ conversation, chat, latestRunId, restreamRun }: 
     latestPendingQuestion: pendingQuestion,
     latestPendingPermission: pendingPermission,
     /** What the person writes in the composer is the answer. */
-    takesMessage: computed(() => pendingQuestion.value !== null && !hasOwnForm(pendingQuestion.value)),
+    takesMessage: computed(() => pendingQuestion.value !== null && takesWords(pendingQuestion.value)),
     questionAnswerAvailability: availabilityOf(pendingQuestion),
     permissionAnswerAvailability: availabilityOf(pendingPermission),
     answerPermission,

@@ -79,6 +79,21 @@ export function useMentionSearch(service: Pick<MentionsService, "people" | "mode
   };
 }
 
+/** Whom a text asks by their handle, which may have been typed and not picked from a list. */
+export async function findAddressee(
+  service: Pick<MentionsService, "people" | "models">,
+  text: string,
+): Promise<ChosenMention | null> {
+  const [, handle] = /^@(\S+)/.exec(text) ?? [];
+  if (!handle) return null;
+  const [{ bots }, models] = await Promise.all([
+    service.people({ query: handle, limit: MAX_ITEMS, includeBots: true }),
+    service.models(),
+  ]);
+  const found = [...bots.map(toSpecialist), ...models.map(toModel)].find((item) => item.handle === handle);
+  return found ? { ...found, submissionId: crypto.randomUUID() } : null;
+}
+
 function ranked(query: string, models: readonly ModelMention[]): ModelMention[] {
   return models
     .flatMap((model) => {

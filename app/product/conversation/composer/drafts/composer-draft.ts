@@ -18,6 +18,8 @@ type ComposerDraftOptions = {
   hasArrived?: (sent: NonNullable<DraftRecord["sent"]>) => boolean;
   /** Whether a text can ask a model or a specialist here. */
   canAsk?: () => boolean;
+  /** The question of an agent that the text is to answer. */
+  answers?: () => string | undefined;
 };
 
 export type ComposerDraft = ReturnType<typeof useComposerDraft>;
@@ -43,6 +45,7 @@ export function useComposerDraft(
     isRecalled = () => false,
     hasArrived = () => false,
     canAsk = () => true,
+    answers = () => undefined,
   }: ComposerDraftOptions,
 ) {
   const { textInput, mention, files, inFlightSubmitText, isLoading } = composer;
@@ -58,11 +61,12 @@ export function useComposerDraft(
   /** The one that was on its way with the last prompt, and goes when that arrives. */
   let sentFrom: { place: string; text: string | undefined } | null = null;
 
-  const record = (text: string): DraftRecord => ({
+  const record = (text: string, answered = answers()): DraftRecord => ({
     text: withoutMarkers(text),
     attachmentCount: files.value.length,
     editedAt: Date.now(),
     ...(mention.value && addresses(text, mention.value.handle) && { mention: mention.value }),
+    ...(answered && { answers: answered }),
   });
   /** Where this is kept: the slot may have the text of another window. */
   const ownSlot = () => (scopeKey.value === null ? slotKey : draftRecords.ownSlot(scopeKey.value, slotKey));

@@ -27,6 +27,8 @@ const draftRecordSchema = z.object({
     .custom<ChosenMention>((value) => addressee.safeParse(value).success)
     .optional()
     .catch(undefined),
+  /** The question of an agent that it was to answer. */
+  answers: z.string().optional(),
   /** The prompt as it left for the controller, from when on it may be in its thread although no answer came. */
   sent: z.object({ prompt: z.string(), at: z.number() }).optional(),
 });

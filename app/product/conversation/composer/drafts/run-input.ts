@@ -7,9 +7,10 @@ const SCOPE = "run-input";
 /** What belongs to a thread that is never opened again goes after this time. */
 const KEPT_MS = 30 * 24 * 60 * 60 * 1_000;
 
+/** The run that it is for, and what it answers there. */
+type RunInputPlace = { runId: string; about: string };
 type RunInputOptions<Value> = {
-  /** The run that it is for, and what it answers there. */
-  place: () => { runId: string; about: string };
+  place: () => RunInputPlace;
   schema: z.ZodType<Value>;
 };
 
@@ -42,6 +43,12 @@ export function useRunInput<Value>(input: Ref<Value>, { place, schema }: RunInpu
     /** It has arrived; by then something else may be asked here. */
     forget: (about: string) => draftRecords.arrive(SCOPE, `${place().runId}:${about}`),
   };
+}
+
+/** What the person has written in a place so far. */
+export function readRunInput<Value>({ runId, about }: RunInputPlace, schema: z.ZodType<Value>): Value | null {
+  const slot = draftRecords.ownSlot(SCOPE, `${runId}:${about}`);
+  return schema.safeParse(JSON.parse(draftRecords.read(SCOPE, slot)?.text ?? "null")).data ?? null;
 }
 
 /** Lets go of what was written to runs that take nothing more. */

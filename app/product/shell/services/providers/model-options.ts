@@ -20,6 +20,8 @@ export type ModelOption = {
   modelId: string;
   reasoningCapability?: ReasoningCapability;
   price?: ModelPrice;
+  /** Whether it takes images, where that is known. */
+  vision?: boolean;
   billing?: "subscription" | "api-key";
   order: number;
   groupLabel?: LocalModelOption["groupLabel"];
@@ -76,6 +78,7 @@ export function createModelOptions(sources: ProviderSources) {
       modelId,
       ...(reasoning && { reasoningCapability: reasoning }),
       ...(price && { price }),
+      ...(model.vision !== undefined && { vision: model.vision }),
       ...(billing && { billing }),
       order,
       groupLabel,

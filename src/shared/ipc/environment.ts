@@ -224,6 +224,8 @@ export const environment = {
     thread.extend({
       /** Also what was stopped, or had failed. */
       everything: z.boolean().optional(),
+      /** The same for services alone: apps that were stopped stay so. */
+      services: z.boolean().optional(),
       /** Has the thread take over its project's apps files first. */
       projectConfig: z.boolean().optional(),
     }),

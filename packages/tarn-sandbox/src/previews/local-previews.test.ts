@@ -115,6 +115,7 @@ describeWith("Caddy", "previews", () => {
     const ca = await server.rootCertificate();
     const socket = new WebSocket(`${origin.replace("https", "wss")}/live`, { ca, lookup: lookup as never });
     await once(socket, "open");
+    expect([server.usedAt(""), server.usedAt("other")]).toEqual([expect.any(Number), null]);
     socket.send("you");
     expect(String((await once(socket, "message"))[0])).toBe("heard you");
     socket.close();

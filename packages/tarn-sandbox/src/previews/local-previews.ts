@@ -83,6 +83,10 @@ export class LocalPreviews implements PreviewServer {
     return [...this.#targets.keys()].filter((key) => key.startsWith(prefix));
   }
 
+  usedAt(prefix: string): number | null {
+    return this.#bridge.usedAt(this.keys(prefix).flatMap((key) => this.#targets.get(key)?.host ?? []));
+  }
+
   ensure(key: string, target: PreviewTarget): Promise<number | null> {
     return this.#inTurn(async () => {
       if (this.#closed) return null;

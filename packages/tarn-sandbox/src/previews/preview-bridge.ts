@@ -40,6 +40,9 @@ export class PreviewBridge {
   readonly #server = createServer({ keepAliveTimeout: 0, requestTimeout: 0 });
   /** Every open connection, also those that are no longer HTTP. */
   readonly #sockets = new Set<Socket>();
+  /** When each host was last asked for something, and the hosts of the connections that stay open. */
+  readonly #askedAt = new Map<string, number>();
+  readonly #tunnels = new Map<Socket, string>();
   #port = 0;
   #served: ServedPreviews = { hosts: [], httpsPort: 0, routingPort: 0 };
 
@@ -54,6 +57,13 @@ export class PreviewBridge {
 
   get served(): ServedPreviews {
     return this.#served;
+  }
+
+  /** When somebody last used one of the hosts; null for never. */
+  usedAt(hosts: readonly string[]): number | null {
+    if ([...this.#tunnels.values()].some((host) => hosts.includes(host))) return Date.now();
+    const times = hosts.flatMap((host) => this.#askedAt.get(host) ?? []);
+    return times.length > 0 ? Math.max(...times) : null;
   }
 
   configure(served: ServedPreviews): void {
@@ -115,7 +125,9 @@ export class PreviewBridge {
   #isForPreview({ headers }: IncomingMessage): boolean {
     const { hosts, httpsPort } = this.#served;
     const asked = headers.host?.toLowerCase();
-    return hosts.some((host) => asked === `${host}:${httpsPort}`);
+    const found = hosts.find((host) => asked === `${host}:${httpsPort}`);
+    if (found !== undefined) this.#askedAt.set(found, Date.now());
+    return found !== undefined;
   }
 
   #scriptAt(path: string): string | undefined {
@@ -153,6 +165,8 @@ export class PreviewBridge {
       client.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");
       return;
     }
+    this.#tunnels.set(request.socket, request.headers.host!.toLowerCase().replace(/:\d+$/, ""));
+    client.once("close", () => this.#tunnels.delete(request.socket));
     const upstream = this.#track(connect(this.#served.routingPort, "127.0.0.1"));
     const connecting = setTimeout(() => upstream.destroy(), CONNECT_TIMEOUT_MS);
     upstream.once("connect", () => clearTimeout(connecting)).once("close", () => clearTimeout(connecting));

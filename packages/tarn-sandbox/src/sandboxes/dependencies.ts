@@ -294,6 +294,8 @@ export type PreviewServer = {
   ensure(key: string, target: PreviewTarget): Promise<number | null>;
   release(key: string): Promise<void>;
   keys(prefix: string): string[];
+  /** When somebody last used a preview whose key begins like this; null for never. */
+  usedAt(prefix: string): number | null;
   /** At which all previews are served; null while none is. */
   readonly port: number | null;
   /** For the person: previews moved to another port. */

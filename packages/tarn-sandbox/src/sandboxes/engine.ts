@@ -96,6 +96,11 @@ export class SandboxEngine {
     return this.#reads.read(sandboxId, options);
   }
 
+  /** Keeps a sandbox awake while somebody else works in it. */
+  using<Result>(sandboxId: string, work: () => Promise<Result>): Promise<Result> {
+    return this.#idleSleep.using(sandboxId, work);
+  }
+
   /** How it was when last read. It costs nothing, and never fails. */
   summary(sandboxId: string): EnvironmentSummary {
     return this.#reads.summary(sandboxId);
@@ -117,10 +122,13 @@ export class SandboxEngine {
     return this.#reads.managedAppEnv(sandboxId);
   }
 
-  /** Starts services and apps in the background; with `everything` also those that were stopped or had failed. */
+  /**
+   * Starts services and apps in the background; with `everything` also those that were stopped or had failed, with
+   * `services` only such services.
+   */
   requestStart(
     sandboxId: string,
-    options?: { everything?: boolean; heedsFailure?: boolean },
+    options?: { everything?: boolean; services?: boolean; heedsFailure?: boolean },
   ): Promise<"ready" | "starting" | "none"> {
     return this.#onDemand.requestStart(sandboxId, options);
   }

@@ -9,7 +9,15 @@ apps: {web: {port: 3000, startup: serve, setup: [build]}, idle: {}}`;
 
 test("a read that ends after a stop tells nobody that the app still runs", async () => {
   const ensure = vi.fn(async () => 43_685);
-  const server = { ensure, release: async () => {}, keys: () => [], port: null, notice: null, close: async () => {} };
+  const server = {
+    ensure,
+    release: async () => {},
+    usedAt: () => null,
+    keys: () => [],
+    port: null,
+    notice: null,
+    close: async () => {},
+  };
   const { engine, world } = scriptedSandbox(APPS, { previews: { server, projectSlug: () => "shop" } });
   await engine.start(THREAD);
   const { promise: answer, resolve } = Promise.withResolvers<number>();

@@ -56,6 +56,40 @@ test("who only looks keeps a sandbox awake for two hours", async () => {
   expect(minutes).toBe(130);
 });
 
+test("who uses an app in a browser of their own keeps its sandbox awake, for two hours at most", async () => {
+  const { deps, engine, pass, world } = scriptedSandbox(APPS);
+  await engine.start(THREAD);
+  const { inspect } = deps.containers.apps;
+  let connected = new Set([3000]);
+  deps.containers.apps.inspect = async (...given) => ({ ...(await inspect(...given)), connected });
+  await pass(20 * MINUTE);
+  expect(await engine.sweep()).toEqual([]);
+  connected = new Set([5432]);
+  await pass(14 * MINUTE);
+  expect(await engine.sweep()).toEqual([]);
+  const server = { usedAt: () => world.now - MINUTE, keys: () => [], notice: null };
+  deps.previews = { server, projectSlug: () => null } as never;
+  await pass(6 * MINUTE);
+  expect(await engine.sweep()).toEqual([]);
+  await pass(100 * MINUTE);
+  expect(await engine.sweep()).toEqual([THREAD]);
+});
+
+test("no sandbox sleeps while a client works in its database", async () => {
+  const { engine, pass } = scriptedSandbox(APPS);
+  await engine.start(THREAD);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const using = engine.using(THREAD, () => promise);
+  await pass(300 * MINUTE);
+  expect(await engine.sweep()).toEqual([]);
+  resolve();
+  await using;
+  await pass(14 * MINUTE);
+  expect(await engine.sweep()).toEqual([]);
+  await pass(MINUTE);
+  expect(await engine.sweep()).toEqual([THREAD]);
+});
+
 test.each(["busy", "terminals"] as const)(
   "an archived thread's sandbox sleeps at once, but not while %s",
   async (use) => {

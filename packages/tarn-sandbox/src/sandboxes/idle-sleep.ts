@@ -15,6 +15,8 @@ export class IdleSleep {
   readonly #hooks: Pick<RunHooks, "sandboxIdle">;
   /** When somebody last looked at each sandbox. */
   readonly #seenAt = new Map<string, number>();
+  /** How many others are at work in each sandbox. */
+  readonly #users = new Map<string, number>();
   /** Nobody could use anything while the machine slept. */
   #wokeAt = 0;
 
@@ -27,6 +29,21 @@ export class IdleSleep {
   /** The machine slept, and all idle times begin anew. */
   machineWoke(): void {
     this.#wokeAt = this.#parts.context.now();
+  }
+
+  /** Keeps the sandbox awake for work that is none of its workflows, such as that of a database's client. */
+  async using<Result>(sandboxId: string, work: () => Promise<Result>): Promise<Result> {
+    const { workflows } = this.#parts;
+    workflows.use(sandboxId);
+    this.#users.set(sandboxId, (this.#users.get(sandboxId) ?? 0) + 1);
+    try {
+      return await work();
+    } finally {
+      const left = this.#users.get(sandboxId)! - 1;
+      if (left > 0) this.#users.set(sandboxId, left);
+      else this.#users.delete(sandboxId);
+      workflows.use(sandboxId);
+    }
   }
 
   /** Somebody looks at the sandbox, which counts for a while after it was last used. */
@@ -46,6 +63,7 @@ export class IdleSleep {
         (activity.working ?? activity.busy)(sandboxId) ||
         activity.terminalsOpen(sandboxId) ||
         modes.activations.has(sandboxId) ||
+        this.#users.has(sandboxId) ||
         (!queued && workflows.has(sandboxId)) ||
         workflows.isAwaited(sandboxId) ||
         this.#rebuilds.isActive(sandboxId) ||
@@ -73,6 +91,8 @@ export class IdleSleep {
         if (sandboxId === null) continue;
         const reason = this.#reasonToSleep(sandboxId);
         if (!reason) await this.#publishPorts(sandboxId);
+        // First, since the next look asks the apps itself.
+        else if (reason === "idle" && (await this.#isVisited(workspaceId)) && this.keepAlive(sandboxId)) continue;
         else if (reason === "idle" && (await this.#isSettingUp(sandboxId))) this.#parts.workflows.use(sandboxId);
         else if (await this.sleep(sandboxId, reason)) asleep.push(sandboxId);
       } catch (error) {
@@ -104,6 +124,18 @@ export class IdleSleep {
       apps.some(({ phase, status }) => phase === "setup" && status === "starting") ||
       setupUnits.some(({ running }) => running)
     );
+  }
+
+  /** Somebody has an app open in a browser of their own, which Tarnwick does not see. */
+  async #isVisited(workspaceId: string): Promise<boolean> {
+    const { context } = this.#parts;
+    const { containers, options, previews } = context.deps;
+    const usedAt = previews?.server.usedAt(`${workspaceId}:`) ?? Number.NEGATIVE_INFINITY;
+    if (context.now() - usedAt < (options?.idleSleepMs ?? IDLE_SLEEP_MS)) return true;
+    const running = await context.runningTarget(workspaceId);
+    if (typeof running === "string") return false;
+    const { connected } = await containers.apps.inspect(running.target, []);
+    return running.ports.some(({ containerPort }) => connected?.has(containerPort));
   }
 
   #reasonToSleep(sandboxId: string): SleepMark["reason"] | null {

@@ -120,6 +120,17 @@ test("what was stopped starts only when everything is asked for", async () => {
   expect(news()).toEqual(["found container 1", "launched web"]);
 });
 
+test("services that were stopped start without the apps that were", async () => {
+  const { engine, news } = scriptedSandbox("services: {db: {image: postgres}}\napps: {web: {startup: serve}}");
+  await engine.start(THREAD);
+  await engine.stop(THREAD, "web");
+  await engine.controlService(THREAD, "db", "stop");
+  news();
+  expect(await engine.requestStart(THREAD, { services: true })).toBe("starting");
+  await settled();
+  expect(news()).toEqual(["found container 1", "started all services: db"]);
+});
+
 test("a sandbox counts as starting from the moment that its setups are to run again", async () => {
   const { engine, world } = scriptedSandbox(APPS);
   await engine.start(THREAD);

@@ -3,6 +3,9 @@ import type { SandboxWorkspace } from "./dependencies.ts";
 import { SandboxRefused } from "./sandbox-refused.ts";
 import type { EngineParts, SandboxSteps } from "./sandbox-steps.ts";
 
+/** What starts although it was stopped or had failed. */
+type StartOptions = { everything?: boolean; services?: boolean };
+
 /** Starts the services and apps of a sandbox when somebody wants them. Who asks for them does not wait. */
 export class OnDemand {
   readonly #parts: EngineParts;
@@ -19,7 +22,7 @@ export class OnDemand {
    */
   async requestStart(
     sandboxId: string,
-    { everything = false, heedsFailure = false } = {},
+    { everything = false, services = everything, heedsFailure = false }: StartOptions & { heedsFailure?: boolean } = {},
   ): Promise<"ready" | "starting" | "none"> {
     const { context, modes, startFailures, workflows } = this.#parts;
     workflows.use(sandboxId);
@@ -29,8 +32,8 @@ export class OnDemand {
     if (heedsFailure && (await startFailures.takeUntold(sandboxId))) return "ready";
     const isRunning = context.deps.containers.workspace.receipt(workspace.id)?.phase === "running";
     const isStarted = isRunning && modes.mode(workspace.id) === "full" && !startFailures.has(sandboxId);
-    if (isStarted && !everything && !(await this.#owesStart(workspace))) return "ready";
-    this.startInBackground(sandboxId, { everything });
+    if (isStarted && !services && !(await this.#owesStart(workspace))) return "ready";
+    this.startInBackground(sandboxId, { everything, services });
     return "starting";
   }
 
@@ -59,12 +62,12 @@ export class OnDemand {
   }
 
   /** A failure is kept for those who look at the sandbox later. */
-  startInBackground(sandboxId: string, { everything = false } = {}): void {
+  startInBackground(sandboxId: string, { everything = false, services = everything }: StartOptions = {}): void {
     const { context, modes, reads, workflows } = this.#parts;
     if (modes.activations.has(sandboxId)) return;
     const changed = () => context.deps.activity.changed?.(sandboxId);
     const activation = workflows
-      .run(sandboxId, () => this.#steps.starting(sandboxId, () => this.#activate(sandboxId, everything)))
+      .run(sandboxId, () => this.#steps.starting(sandboxId, () => this.#activate(sandboxId, { everything, services })))
       .catch((error) => {
         if (!(error instanceof SandboxRefused))
           context.log(`Could not start the sandbox's services and apps (${reasonOf(error)}).`);
@@ -78,7 +81,7 @@ export class OnDemand {
     changed();
   }
 
-  async #activate(sandboxId: string, everything: boolean): Promise<void> {
+  async #activate(sandboxId: string, { everything, services }: Required<StartOptions>): Promise<void> {
     const { launcher, modes, plans } = this.#parts;
     const steps = this.#steps;
     const loaded = await steps.loadForChange(sandboxId, { prepare: false });
@@ -87,7 +90,7 @@ export class OnDemand {
     const target = await steps.ensureForApps(sandboxId, loaded);
     modes.activated(workspace.id);
     // In a sandbox that had them all, what the person stopped stays so.
-    await steps.ensureServices(target, workspace.id, plan, wasFull && !everything ? "with-sandbox" : "all");
+    await steps.ensureServices(target, workspace.id, plan, wasFull && !services ? "with-sandbox" : "all");
     const runtime = await steps.runtimePlanOrDeclared(workspace, plan);
     await plans.syncManaged(workspace, target, plan, runtime);
     await steps.writeShells(sandboxId, workspace, target, runtime);

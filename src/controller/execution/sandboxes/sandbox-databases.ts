@@ -16,7 +16,7 @@ export async function sandboxDatabases(
   return {
     services,
     live,
-    shell: target && databaseShell(docker.run, target),
+    shell: target && databaseShell((...command) => sandboxes.using(threadId, () => docker.run(...command)), target),
     checkFile: (path) => safePath(root, path),
   };
 }

@@ -76,6 +76,7 @@ export class ThreadEnvironment {
   async activate({
     threadId,
     everything = false,
+    services = everything,
     projectConfig = false,
   }: OperationRequest<"environment.activate">): Promise<OperationReply<"environment.activate">> {
     this.#assertSandbox(threadId);
@@ -83,7 +84,7 @@ export class ThreadEnvironment {
     const { sandboxes } = runtime;
     const workspace = controller.workspaces.forThread(threadId);
     if (!projectConfig || workspace?.status !== "prepared")
-      return { state: await sandboxes.requestStart(threadId, { everything }) };
+      return { state: await sandboxes.requestStart(threadId, { everything, services }) };
 
     await controller.takeOverProjectConfig(workspace.id);
     if (sandboxes.summary(threadId).runtime === "workspace") return { state: "ready" };

@@ -52,6 +52,8 @@ export type UnitState = {
 export type AppsState = {
   apps: ReadonlyMap<string, UnitState>;
   listening: ReadonlyMap<number, { loopbackOnly: boolean }>;
+  /** The ports of open connections with somebody outside the container. */
+  connected?: ReadonlySet<number>;
   /** The repositories whose setup is done, "." being the root. */
   repoSetupsDone: ReadonlySet<string>;
 };

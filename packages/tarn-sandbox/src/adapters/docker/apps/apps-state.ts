@@ -8,6 +8,7 @@ const MAX_PORT = 65_535;
 export function parseAppsState(text: string): AppsState {
   const apps = new Map<string, UnitState>();
   const listening = new Map<number, { loopbackOnly: boolean }>();
+  const connected = new Set<number>();
   const repoSetupsDone = new Set<string>();
   for (const line of text.split("\n")) {
     const [kind, ...fields] = line.split("\t");
@@ -22,13 +23,15 @@ export function parseAppsState(text: string): AppsState {
     } else if (kind === "R" && fields[1] === "1") {
       const dir = fields[0]!;
       if (dir === "." || REPO_DIR.test(dir)) repoSetupsDone.add(dir);
+    } else if (kind === "C" && fields[1] === "0") {
+      connected.add(Number(fields[0]));
     } else if (kind === "L" && fields.length >= 2) {
       const port = Number(fields[0]);
       if (!isPort(port)) continue;
       listening.set(port, { loopbackOnly: fields[1] === "1" && listening.get(port)?.loopbackOnly !== false });
     }
   }
-  return { apps, listening, repoSetupsDone };
+  return { apps, listening, connected, repoSetupsDone };
 }
 
 export function isPort(port: number): boolean {

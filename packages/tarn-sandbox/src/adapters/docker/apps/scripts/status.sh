@@ -27,13 +27,16 @@ for _twk_found in "$_twk_apps"/.repo@*/setup-ok; do
   printf 'R\t%s\t1\n' "${_twk_found##*/.repo@}"
 done
 
-cat /proc/net/tcp /proc/net/tcp6 2>/dev/null | awk '$4 == "0A" { print $2 }' | while IFS=: read -r _twk_address _twk_port; do
-  case $_twk_address in
-    ??????7F | 0000000000000000FFFF0000??????7F | 00000000000000000000000001000000) _twk_loopback=1 ;;
-    *) _twk_loopback=0 ;;
-  esac
-  printf 'L\t%s\t%s\n' $((0x$_twk_port)) "$_twk_loopback"
-done
+# Of an open connection it is the other end's address that tells whether it comes from outside.
+cat /proc/net/tcp /proc/net/tcp6 2>/dev/null |
+  awk '{ split($2, own, ":"); split($3, other, ":") } $4 == "0A" { print "L", own[1], own[2] } $4 == "01" { print "C", other[1], own[2] }' |
+  while read -r _twk_kind _twk_address _twk_port; do
+    case $_twk_address in
+      ??????7F | 0000000000000000FFFF0000??????7F | 00000000000000000000000001000000) _twk_loopback=1 ;;
+      *) _twk_loopback=0 ;;
+    esac
+    printf '%s\t%s\t%s\n' "$_twk_kind" $((0x$_twk_port)) "$_twk_loopback"
+  done
 
 # Which unit listens on which port.
 [ -z "$_twk_processes" ] || ss -Hltnp 2>/dev/null | awk -v processes="$_twk_processes" '

@@ -13,7 +13,7 @@ export class PageDialogs {
   readonly #link: WindowLink;
   /** The steps under way, with the words that they are told. */
   readonly #steps = new Set<string[]>();
-  #own: Partial<Window> = {};
+  #own: Partial<Record<Kind, unknown>> = {};
 
   constructor(link: WindowLink) {
     this.#link = link;

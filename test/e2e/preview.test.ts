@@ -15,7 +15,7 @@ writeFileSync(".artifacts/plan/more.html", "<h1>More hats</h1>");
 require("node:http").createServer(({ url }, response) => {
   if (url === "/slow.png") return;
   response.setHeader("content-type", "text/html");
-  response.end(\`<title>Shop</title><h1>Shoes at \${url}</h1><a href="/hats">Hats</a><img src="/slow.png">\`);
+  response.end(\`<title>Shop</title><h1>Shoes at \${url}</h1><a href="/hats">Hats</a><input><img src="/slow.png">\`);
 }).listen(3000);`;
 
 describeWith(["Chromium", "a Docker engine"], "the preview", () => {
@@ -60,21 +60,27 @@ describeWith(["Chromium", "a Docker engine"], "the preview", () => {
     await page.mouse.up();
     await page.getByText(/^Image 2: preview-/).waitFor();
 
-    const filmed = page.evaluate(`new Promise((resolve) => {
-      let frames = 0;
-      addEventListener("message", ({ data }) => data.type === "tarn:frame-result" && ++frames === 3 && resolve());
-    })`);
-    await page.getByRole("button", { name: "Record" }).click();
-    await filmed;
-    await page.getByRole("button", { name: "Stop recording" }).click();
-    await page.getByText(/preview-recording-/).waitFor();
+    const film = async (end: () => Promise<void>, films: number) => {
+      const filmed = page.evaluate(`new Promise((resolve) => {
+        let frames = 0;
+        addEventListener("message", ({ data }) => data.type === "tarn:frame-result" && ++frames === 3 && resolve());
+      })`);
+      await page.getByRole("button", { name: "Record", exact: true }).click();
+      await filmed;
+      await end();
+      await expect.poll(() => page.getByText(/preview-recording-/).count()).toBe(films);
+    };
+    await film(() => page.getByRole("button", { name: "Stop recording" }).click(), 1);
+    await film(() => app.getByRole("link", { name: "Hats" }).click(), 2);
 
+    await shows("/hats");
+    await app.getByRole("textbox").fill("Bowler");
     await page.getByRole("button", { name: "Artifacts" }).click();
     await page.getByRole("button", { name: /^plan/ }).click();
     const artifact = page.frameLocator("iframe[title='.artifacts/plan/index.html']").frameLocator("iframe");
     await artifact.getByRole("link", { name: "More" }).click();
     await artifact.getByRole("heading", { name: "More hats" }).waitFor();
     await page.getByRole("region", { name: "Artifact" }).getByRole("button", { name: "Close" }).click();
-    await shows("/socks?size=9");
+    expect(await app.getByRole("textbox").inputValue()).toBe("Bowler");
   });
 });

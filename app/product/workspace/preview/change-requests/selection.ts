@@ -26,7 +26,7 @@ export function readElementContext(data: unknown): ElementContext {
   return {
     ...context,
     page: { ...page, url: new URL(page.url).href, title: oneLine(page.title) },
-    element: { ...element, text: oneLine(element.text) },
+    element: { ...element, text: oneLine(element.text), readableText: oneLine(element.readableText) },
   };
 }
 

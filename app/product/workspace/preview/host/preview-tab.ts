@@ -1,8 +1,7 @@
 import { shallowReactive } from "vue";
-import { toast } from "#kit/toast.ts";
 import type { PageRect } from "#shared/preview-element.ts";
 import { type PreviewMessage, type PreviewOrder, previewMessageSchema } from "#shared/preview-messages.ts";
-import { PageRecorder } from "../recording/page-recorder.ts";
+import { PAGE_LEFT, PageRecorder } from "../recording/page-recorder.ts";
 import { BrowserCommands, PageLeft } from "./browser-commands.ts";
 import { addressOn, pathOf } from "./page-address.ts";
 import { withNavigation } from "./page-history.ts";
@@ -38,6 +37,8 @@ type PreviewTabOptions = {
   captureFrame?: CaptureFrame | undefined;
   /** The page asks for a tab of its own. */
   onOpenTab(url: string, background: boolean): void;
+  /** A recording ended by itself. */
+  onCut?: ((film: File | null, reason: string) => void) | undefined;
   /** What is shown has changed. */
   onMoved?: ((page: StoredPage) => void) | undefined;
 };
@@ -57,7 +58,7 @@ export class PreviewTab {
   readonly recorder = new PageRecorder({
     state: this.state,
     post: (order) => this.post(order),
-    onError: ({ message }) => toast.error("The recording was lost", { description: message }),
+    onCut: (film, reason) => this.#options.onCut?.(film, reason),
   });
   /** Takes what the pages told that are left, for those who want to hear of more than the last one. */
   leftPages: PageLog[] | null = null;
@@ -333,7 +334,7 @@ export class PreviewTab {
 
   #endWork(): void {
     this.#commands.rejectAll(new PageLeft("The preview went on to another page."));
-    this.recorder.fail("Preview navigated during recording");
+    void this.recorder.fail(PAGE_LEFT);
   }
 
   #leavePage(): void {

@@ -1,7 +1,7 @@
 import { computed, shallowReactive, shallowRef } from "vue";
 import { toast } from "#kit/toast.ts";
 import type { PreviewTabInfo } from "#shared/preview-browser.ts";
-import type { QueuedChange } from "../change-requests/queued-changes.ts";
+import { ChangeQueue } from "../change-requests/change-queue.ts";
 import type { CaptureFrame } from "./page-picture.ts";
 import { PreviewTab, type PreviewTarget } from "./preview-tab.ts";
 import { readStoredPage, writeStoredPage } from "./stored-page.ts";
@@ -23,7 +23,9 @@ export class ThreadPreview {
   readonly tabs: PreviewTab[] = shallowReactive([]);
   readonly main: PreviewTab;
   /** What the person wants changed, until it is sent. */
-  readonly changes = shallowRef<readonly QueuedChange[]>([]);
+  readonly queue: ChangeQueue;
+  /** Recordings that ended by themselves, until somebody takes them. */
+  readonly films = shallowRef<readonly File[]>([]);
   /** Agents work in the thread, or are about to. */
   readonly hasAgents = shallowRef(false);
   /** The person asked an agent to open it. */
@@ -34,11 +36,13 @@ export class ThreadPreview {
 
   constructor(threadId: string, captureFrame?: CaptureFrame) {
     this.#captureFrame = captureFrame;
+    this.queue = new ChangeQueue(threadId);
     this.main = new PreviewTab({
       id: MAIN_TAB,
       owner: "user",
       captureFrame,
       onOpenTab: (url, background) => this.#openForPage(url, background),
+      onCut: this.#keepFilm,
       onMoved: (page) => writeStoredPage(threadId, page),
     });
     this.tabs.push(this.main);
@@ -81,6 +85,7 @@ export class ThreadPreview {
       owner,
       captureFrame: this.#captureFrame,
       onOpenTab: (address, inBackground) => this.#openForPage(address, inBackground),
+      onCut: this.#keepFilm,
     });
     tab.open({ envId, envBaseUrl, allowedOrigins, path: url });
     this.tabs.push(tab);
@@ -108,6 +113,12 @@ export class ThreadPreview {
     this.selectTab(MAIN_TAB);
     this.main.close();
   }
+
+  readonly #keepFilm = (film: File | null, description: string): void => {
+    if (!film) return void toast.error("Nothing was recorded", { description });
+    this.films.value = [...this.films.value, film];
+    toast.info("The recording ended early", { description });
+  };
 
   #openForPage(url: string, background: boolean): void {
     if (this.createTab({ url, background })) return;

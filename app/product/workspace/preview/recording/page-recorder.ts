@@ -10,10 +10,11 @@ type RecordingState = {
 type PageRecorderOptions = {
   state: RecordingState;
   post(order: PreviewOrder): boolean;
-  /** A recording ended by itself, and is lost. */
-  onError(error: Error): void;
+  /** A recording ended by itself. Null when the page had not drawn a picture yet. */
+  onCut(film: File | null, reason: string): void;
 };
 
+export const PAGE_LEFT = "It ends where the page went on to another one.";
 const FRAME_MS = 30_000;
 const PAUSE_MS = 100;
 const TICK_MS = 1_000;
@@ -37,7 +38,7 @@ export class PageRecorder {
     this.#tick = setInterval(() => state.recordingTick++, TICK_MS);
     this.#film = new Film({
       ask: (frameId) => post({ type: "tarn:capture-frame", frameId }),
-      fail: (message) => this.fail(message),
+      fail: (message) => void this.fail(message),
     });
     this.#film.ask();
     return true;
@@ -52,11 +53,10 @@ export class PageRecorder {
     return this.#end()?.develop() ?? null;
   }
 
-  fail(message: string): void {
+  /** Keeps what was filmed until now. */
+  async fail(reason: string): Promise<void> {
     const film = this.#end();
-    if (!film) return;
-    void film.develop();
-    this.#options.onError(new Error(message));
+    if (film) this.#options.onCut(await film.develop(), reason);
   }
 
   #end(): Film | null {
@@ -88,7 +88,7 @@ class Film {
     const { ask, fail } = this.#options;
     this.#awaited = crypto.randomUUID();
     this.#timer = setTimeout(() => fail("Preview frame capture timed out"), FRAME_MS);
-    if (!ask(this.#awaited)) fail("Preview navigated during recording");
+    if (!ask(this.#awaited)) fail(PAGE_LEFT);
   }
 
   async take({ frameId, dataUrl, error }: Frame): Promise<void> {

@@ -185,14 +185,13 @@ test("a thread's secret becomes the project's, and its value is never told", asy
     { app: "api", name: "TOKEN", hint: null, projectValue: false, threadValue: true },
   ]);
   const secret = { repo: "api", app: "api", name: "TOKEN" };
+  const none = [404, "This thread has no value for that secret."];
+  expect(await promoteSecret({ repo: "api", name: "TOKEN", confirmed: true })).toEqual(none);
   expect(await promoteSecret({ ...secret, confirmed: false })).toEqual([400, expect.stringContaining("explicit OK")]);
   const asked = await promoteSecret({ ...secret, confirmed: true });
   expect(asked).toMatchObject({ promoted: false, question: { prompt: expect.stringContaining("TOKEN") } });
   answer(asked, 0);
   expect(await promoteSecret({ ...secret, confirmed: true })).toMatchObject({ ok: true, promoted: true, ...secret });
-  expect(await promoteSecret({ ...secret, confirmed: true })).toEqual([
-    404,
-    "This thread has no value for that secret.",
-  ]);
+  expect(await promoteSecret({ ...secret, confirmed: true })).toEqual(none);
   expect((await secrets())[1]).toMatchObject({ projectValue: true, threadValue: false });
 });

@@ -1,10 +1,11 @@
+import type { SavedSecret } from "#ipc/sandbox-secret-fields.ts";
 import {
   environmentConfigDiscardBody,
   environmentConfigPromoteBody,
   environmentConfigSaveBody,
   sandboxSecretPromoteBody,
 } from "#lib/mcp/tools/environment.ts";
-import type { SandboxSecretStore } from "../../secrets/sandbox-secret-store.ts";
+import { isSameSecret, type SandboxSecretStore } from "../../secrets/sandbox-secret-store.ts";
 import type { Consent } from "../consent.ts";
 import type { Caller } from "../host/callers.ts";
 import { assertRunning } from "../host/callers.ts";
@@ -68,6 +69,10 @@ export function environmentRoutes({
       const { threadId } = caller;
       const project = await environments.project(threadId);
       const { dir, label } = repositoryNamed(project, repo);
+      const secret: SavedSecret = { scope: "thread", repo: dir ?? ".", app, name };
+      // Nobody is asked about a value that is not there.
+      if (!secrets.saved(project.id, threadId).some((saved) => isSameSecret(saved, secret)))
+        throw new HttpError(404, "This thread has no value for that secret.");
       const missing = consent.missing(caller.run, {
         prompt: `The agent asks to share this thread’s secret ${name} with the whole project. Should every new thread get it?`,
         yes: "Give it to every new thread",
@@ -75,8 +80,7 @@ export function environmentRoutes({
         changes: `${app ? `The app ${app}` : "Every app"} of ${label} gets the value in all new threads of this project.`,
       });
       if (missing) return { ok: true, promoted: false, repo: label, app, name, ...missing };
-      if (!secrets.promote({ projectId: project.id, threadId, repo: dir ?? ".", app, name }))
-        throw new HttpError(404, "This thread has no value for that secret.");
+      secrets.promote({ projectId: project.id, threadId, repo: secret.repo, app, name });
       changed(threadId);
       return {
         ok: true,

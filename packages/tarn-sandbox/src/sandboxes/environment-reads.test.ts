@@ -62,6 +62,20 @@ test("a failed start is told until the next one, and one for want of Docker unti
   expect(await engine.read(THREAD)).toEqual({ state: "none" });
 });
 
+test("a preview server that does not serve is told of until it does", async () => {
+  const ensure = vi.fn<() => Promise<number>>().mockRejectedValue(new Error("Caddy stopped."));
+  const server = { ensure, release: async () => {}, usedAt: () => null, keys: () => [], port: null, notice: null };
+  const previews = { server: { ...server, close: async () => {} }, projectSlug: () => "shop" };
+  const { engine } = scriptedSandbox(APPS, { previews });
+  await engine.start(THREAD);
+  expect(await engine.read(THREAD)).toMatchObject({
+    previewNotice: expect.stringMatching(/does not run.*Caddy stopped\./),
+  });
+  ensure.mockResolvedValue(43_685);
+  await engine.read(THREAD);
+  expect(await engine.read(THREAD)).not.toHaveProperty("previewNotice");
+});
+
 test("only declared logs can be read", async () => {
   const { engine, world } = scriptedSandbox(APPS);
   await expect(engine.logs(THREAD, { kind: "app", name: "web" })).rejects.toThrow("Start an app to read its logs.");

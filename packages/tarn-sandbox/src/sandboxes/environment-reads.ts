@@ -26,6 +26,9 @@ import type { SandboxWorkflows } from "./workflows.ts";
 const NO_PREVIEW_SERVER =
   "Without Caddy you can see this app, but not point at things in it, and agents cannot use its pages. Install it with `brew install caddy`, then quit Tarnwick and open it again.";
 
+const NOT_SERVED =
+  "The preview server does not run, so you can see apps at their ports, but not point at things in them, and agents cannot use their pages:";
+
 const BRINGUP_POLL_MS = 2_000;
 const BRINGUP_WATCH_MS = 3 * 60_000;
 
@@ -312,7 +315,9 @@ export class EnvironmentReads {
   }
 
   #previewNotice({ apps }: { apps: readonly unknown[] }): string | null {
-    const { previews } = this.#options.context.deps;
+    const { context, routes } = this.#options;
+    const { previews } = context.deps;
+    if (previews && routes.failure !== null) return `${NOT_SERVED} ${routes.failure}`;
     if (previews) return previews.server.notice;
     return apps.length > 0 ? NO_PREVIEW_SERVER : null;
   }

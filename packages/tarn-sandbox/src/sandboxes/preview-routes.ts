@@ -5,7 +5,7 @@ import { ENVIRONMENT_LIMITS } from "#shared/sandbox/environment-limits.ts";
 import type { PortMapping } from "../adapters/docker/workspace/receipt.ts";
 import type { EnvironmentPlan } from "../definition/plan/environment-plan.ts";
 import { reasonOf } from "../failure-text.ts";
-import type { SandboxWorkspace } from "./dependencies.ts";
+import type { PreviewTarget, SandboxWorkspace } from "./dependencies.ts";
 import type { EngineContext } from "./engine-context.ts";
 import type { PreviewSite } from "./preview-site.ts";
 import { localPreviewRootHost, previewAppUrl, previewSite } from "./preview-site.ts";
@@ -20,6 +20,8 @@ export class PreviewRoutes {
   readonly #isCurrent: (workspaceId: string, generation: number) => boolean;
   /** The last failure that was told. The same one comes with every read of a status. */
   #told = "";
+  /** Why the server could not serve what it was last asked to; null once it does. */
+  failure: string | null = null;
 
   constructor(options: {
     context: EngineContext;
@@ -60,7 +62,7 @@ export class PreviewRoutes {
       const isLive = apps.some((app) => live.has(app));
       // Every change of the hosts cuts the live connections of all previews, and one that stays can tell what is wrong.
       const serves = isLive || registered.has(key);
-      const change = () => (serves ? server.ensure(key, target) : server.release(key)).catch(tell);
+      const change = () => (serves ? this.#serve(key, target) : server.release(key)).catch(tell);
       const port = isCurrent() ? await change() : registered.has(key) && server.port;
       if (port) served.push(host);
       if (port && isLive) ports.set(host, port);
@@ -87,13 +89,24 @@ export class PreviewRoutes {
     let origin: string | null = null;
     const served: string[] = [];
     for (const { host, target } of hosts) {
-      const ensuring = previews.server.ensure(keyOf(workspace, host), target);
+      const ensuring = this.#serve(keyOf(workspace, host), target);
       const port = await (host === rootHost ? ensuring : ensuring.catch(tell));
       if (port) served.push(host);
       if (port && host === rootHost) origin = `https://${host}:${port}`;
     }
     await this.#tellContainer(workspace, served).catch(tell);
     return origin;
+  }
+
+  async #serve(key: string, target: PreviewTarget): Promise<number | null> {
+    try {
+      const port = await this.#context.deps.previews!.server.ensure(key, target);
+      this.failure = null;
+      return port;
+    } catch (error) {
+      this.failure = reasonOf(error);
+      throw error;
+    }
   }
 
   previewRootHost(workspaceId: string): string {

@@ -151,6 +151,15 @@ describeWith("Chromium", "the new-thread page", () => {
     expect(page.url()).toContain("#/nowhere");
     expect(bridge.requests("threads.start")).toMatchObject([{ projectId: id(1), intent: { prompt: "Add the fees" } }]);
 
+    // From where it starts is asked here as well.
+    bridge.answers["projects.syncStatus"] = () => ({ repos: [diverged], fetchError: null });
+    await page.keyboard.press("Control+n");
+    await prompt().fill("Add the taxes");
+    await button("Start in the background").click();
+    await button("Start from origin/main").click();
+    await expect.poll(() => bridge.requests("threads.start").at(1)).toMatchObject({ folderSource: "origin" });
+    await form.waitFor({ state: "detached" });
+
     await page.keyboard.press("Control+n");
     await prompt().fill("Where is the price worked out?");
     await button("Open the full page").click();
@@ -218,18 +227,6 @@ describeWith("Chromium", "the new-thread page", () => {
   });
 
   test("starts one thread with everything that was chosen, though the window reloads amid the start", async () => {
-    const diverged: FolderSyncRepo = {
-      dir: "",
-      name: "ledger",
-      branch: "main",
-      checkedOut: true,
-      upstream: "origin/main",
-      finished: null,
-      ahead: 1,
-      behind: 2,
-      state: "diverged",
-      uncommitted: { count: 3, paths: ["a.ts", "b.ts"] },
-    };
     bridge.answers["projects.syncStatus"] = () => ({ repos: [diverged], fetchError: null });
     bridge.answers["projects.branches"] = () => ({
       repos: [{ repoId: ".", fullName: "ledger", defaultBranch: "main", branches: ["main", "fees"], error: null }],
@@ -300,6 +297,20 @@ describeWith("Chromium", "the new-thread page", () => {
     expect(bridge.requests("threads.start")).toHaveLength(1);
   });
 });
+
+/** A folder and its remote that have gone separate ways. */
+const diverged: FolderSyncRepo = {
+  dir: "",
+  name: "ledger",
+  branch: "main",
+  checkedOut: true,
+  upstream: "origin/main",
+  finished: null,
+  ahead: 1,
+  behind: 2,
+  state: "diverged",
+  uncommitted: { count: 3, paths: ["a.ts", "b.ts"] },
+};
 
 type KeptDraft = [key: string, draft: { words: string | null; notedAt: number }];
 

@@ -22,7 +22,7 @@ type QuickThreadOptions = {
   projectNoun: string;
   /** Why nothing can be started now. */
   blocked: () => string | null;
-  choices: () => Pick<NewThread, "modelSelection" | "modeSetting" | "deliverySettings">;
+  choices: () => Pick<NewThread, "modelSelection" | "modeSetting" | "deliverySettings" | "folderSource">;
   /** Outlives this composer, as the prompt does. */
   lostStart: Ref<LostStart | null>;
   /** A thread was started in the background. */

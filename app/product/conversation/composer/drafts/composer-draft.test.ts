@@ -183,13 +183,16 @@ test("what was put back can be discarded or put aside, and taken up again anywhe
 
 test("a draft that is taken up changes places with what stands in the composer", () => {
   open("a").setTextInput("Begun elsewhere");
-  const { draft, setTextInput, textInput } = open("b");
+  const { addFiles, draft, files, setTextInput, textInput } = open("b");
   const texts = () => draft.drafts.value.map(({ text }) => text).sort();
   const take = (text: string) => draft.select(draft.drafts.value.find((listed) => listed.text === text)!);
   setTextInput("Begun here");
+  addFiles([new File(["a"], "a.png", { type: "image/png" })]);
   take("Begun elsewhere");
   expect([textInput.value, texts()]).toEqual(["Begun elsewhere", ["Begun elsewhere", "Begun elsewhere", "Begun here"]]);
+  expect(files.value).toEqual([]);
   take("Begun here");
+  expect(files.value).toMatchObject([{ filename: "a.png" }]);
   setTextInput("Begun here, and changed");
   take("Begun elsewhere");
   expect(texts()).toEqual(["Begun elsewhere", "Begun elsewhere", "Begun here, and changed"]);

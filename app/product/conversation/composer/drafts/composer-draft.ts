@@ -1,7 +1,7 @@
 import { computed, nextTick, onScopeDispose, type Ref, shallowReadonly, shallowRef, watch } from "vue";
 import { toast } from "#kit/toast.ts";
 import { addresses } from "../autocomplete/mention-token.ts";
-import { withoutMarkers } from "../input/prompt-files.ts";
+import { type PromptFile, withoutMarkers } from "../input/prompt-files.ts";
 import type { PromptInputContext } from "../input/prompt-input-context.ts";
 import { type DraftRecord, draftRecords, SAVED } from "./draft-records.ts";
 import { useDraftScope } from "./draft-scope.ts";
@@ -32,6 +32,22 @@ const settled = new WeakMap<PromptInputContext, Readonly<Ref<number>>>();
 
 /** Whether a composer goes on with a draft that had files, which are not kept with it. */
 export const lacksDraftFiles = (composer: PromptInputContext): boolean => (settled.get(composer)?.value ?? 0) > 0;
+
+/** The files of prompts that were put aside: they last as long as the window. */
+const filesAside = new Map<string, readonly PromptFile[]>();
+
+/** Makes room for another prompt. Any composer can take this one up again; false when it can't be kept. */
+export function putPromptAside(
+  { files, clearFiles }: Pick<PromptInputContext, "files" | "clearFiles">,
+  scopeKey: string,
+  draft: DraftRecord,
+  slotKey = SAVED + crypto.randomUUID(),
+): boolean {
+  if (!draftRecords.putAside(scopeKey, draft, slotKey)) return false;
+  filesAside.set(slotKey, files.value);
+  clearFiles();
+  return true;
+}
 
 /**
  * Keeps the text of a composer from its first letter until it is sent, so that it is there again in the next window
@@ -198,13 +214,14 @@ export function useComposerDraft(
       const isListed = list.drafts.value.some((listed) => !isOwn(listed) && listed.text === current.text);
       let isReplaced = false;
       if (scopeKey.value !== null && current.text.trim() !== "" && !isListed) {
-        if (!draftRecords.putAside(scopeKey.value, current, takenFrom ?? undefined)) return tellNotSaved();
+        if (!putPromptAside(composer, scopeKey.value, current, takenFrom ?? undefined)) return tellNotSaved();
         isReplaced = from === takenFrom;
         list.refresh();
       }
       takenFrom = from.startsWith(SAVED) && !isReplaced ? from : null;
       if (takenFrom && scopeKey.value !== null) draftRecords.take(scopeKey.value, takenFrom);
       composer.setTextInput(text);
+      for (const file of filesAside.get(from) ?? []) composer.restoreFile(file);
       restored.value = { ...record(text), attachmentCount: 0 };
       if (canAsk()) void nextTick().then(() => ask(asked));
     },

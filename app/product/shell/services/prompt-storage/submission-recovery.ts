@@ -229,7 +229,8 @@ export function useSubmissionRecovery<Conversation extends StartedThread>({
 
 /** What the start of a thread asks for. */
 export function startRequest(record: SavedSubmission): StartRequest {
-  const { threadId, projectId, prompt, modelSelection, modeSetting, runSettings, deliverySettings } = record;
+  const { threadId, projectId, prompt, modelSelection, modeSetting, runSettings, deliverySettings, folderSource } =
+    record;
   return {
     threadId,
     projectId,
@@ -238,6 +239,7 @@ export function startRequest(record: SavedSubmission): StartRequest {
     modeSetting,
     ...(runSettings && { runSettings }),
     ...(deliverySettings && { deliverySettings }),
+    ...(folderSource && { folderSource }),
   };
 }
 

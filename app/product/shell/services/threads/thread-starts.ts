@@ -18,6 +18,7 @@ export type StartRequest = {
   modeSetting: ThreadModeSetting;
   runSettings?: StartOperation["runSettings"];
   deliverySettings?: StartOperation["deliverySettings"];
+  folderSource?: StartOperation["folderSource"];
 };
 
 /** What the new-thread page saved beside the prompt. */
@@ -52,7 +53,8 @@ export function createThreadStarts({ bridge, resolveSelection, pendingStart = ()
         const selection = await selections.take(threadId, modelSelection);
         if (!selection) return failure("rejected", NO_MODEL);
         const saved = pendingStart(threadId) ?? {};
-        const { baseBranch, folderSource, deliverySettings = request.deliverySettings } = saved;
+        const { baseBranch } = saved;
+        const { folderSource, deliverySettings } = { ...request, ...saved };
         const reply = await callOperation(
           bridge,
           "threads.start",

@@ -18,7 +18,17 @@ export type ControllerCall = {
   timeoutMs?: number | null;
 };
 
-type Message = { method: "GET" | "POST"; path: string; headers?: Record<string, string>; body?: object };
+type Message = { method: "GET" | "POST"; path: string; headers?: Record<string, string>; body?: object | Buffer };
+
+/** A picture or recording that a tool made. */
+export type MediaFile = {
+  kind: "screenshot" | "video";
+  filename: string;
+  type: string;
+  /** Takes the place of a file of this name. */
+  overwrite: boolean;
+  bytes: Buffer;
+};
 
 /** A run's way to the controller that started it. The controller may be away for a while, and then calls fail. */
 export class ControllerChannel {
@@ -61,6 +71,20 @@ export class ControllerChannel {
     return answer.parse(await this.#send({ method: "GET", ...this.#toThread(path, query) }, call));
   }
 
+  /** Keeps a picture or recording with the thread, and gives its address. */
+  async keepMedia({ kind, filename, type, overwrite, bytes }: MediaFile, call: ControllerCall = {}): Promise<string> {
+    const headers = {
+      "x-tarn-run": this.#runId,
+      "x-tarn-token": this.#token,
+      "x-tarn-kind": kind,
+      "x-tarn-filename": filename,
+      "x-tarn-overwrite": overwrite ? "1" : "0",
+      "content-type": type,
+    };
+    const answer = await this.#send({ method: "POST", path: "/api/internal/run-artifact", headers, body: bytes }, call);
+    return z.object({ url: z.string() }).parse(answer).url;
+  }
+
   #toThread(path: ToolPath, query: Readonly<Record<string, string>> = {}) {
     const search = new URLSearchParams({ ...query, queryId: this.#runId });
     return { path: `${path}?${search}`, headers: { authorization: `Bearer ${this.#token}` } };
@@ -81,7 +105,7 @@ export class ControllerChannel {
       signal: AbortSignal.any(signals.filter((given) => given !== undefined)),
     });
     const responds = once(sent, "response") as Promise<[IncomingMessage]>;
-    sent.end(body && JSON.stringify(body));
+    sent.end(Buffer.isBuffer(body) ? body : body && JSON.stringify(body));
     const [response] = await responds;
     const result: unknown = JSON.parse(Buffer.concat(await response.toArray()).toString());
     if (response.statusCode === 200) return result;

@@ -39,11 +39,12 @@ function describedFile(request: ThreadMcpRequest) {
   const [given = ""] = request.header("content-type")?.split(";") ?? [];
   if (given.trim().toLowerCase() !== type) throw refusal(`content-type must be ${type} for ${filename}`);
   const overwrite = request.header("x-tarn-overwrite") === "1";
-  return { kind, filename, overwrite, meta: metaOf(request.header("x-tarn-meta")) };
+  const meta = request.header("x-tarn-meta");
+  return { kind, filename, overwrite, ...(meta !== undefined && { meta: metaOf(meta) }) };
 }
 
 /** Only describes the file, so that what can't be read is left out. */
-function metaOf(text = "{}"): MediaMeta {
+function metaOf(text: string): MediaMeta {
   try {
     return z.record(z.string(), z.unknown()).catch({}).parse(JSON.parse(text));
   } catch {

@@ -4,7 +4,7 @@ import { createServer, type IncomingMessage, type RequestListener } from "node:h
 import { type AddressInfo, connect } from "node:net";
 import type { Duplex } from "node:stream";
 import { type Browser, chromium } from "playwright-core";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { describeWith } from "#test/machine.ts";
 import { PATIENCE_MS } from "#test/patience.ts";
 import { toolRun } from "#test/tool-calls.ts";
@@ -44,7 +44,8 @@ const isPicture = (content: { type: string }[]) => content.some(({ type }) => ty
 describeWith("Chromium", "the browser of a run", () => {
   test("steps drive a page that stays, and their checks and a clip reach the transcript", async () => {
     const shop = await serve((_, response) => void response.setHeader("content-type", "text/html").end(SHOP));
-    const { call, events } = await toolRun();
+    const keepMedia = vi.fn(async ({ filename }: { filename: string }) => `/api/artifacts/${filename.slice(0, 4)}`);
+    const { call, events } = await toolRun({ channel: { keepMedia } });
     const look = await call("BrowserScreenshot", { url: shop });
     expect(look.text).toMatch(/^Shop \(http:.*console error: broken.*button "Greet"/s);
     const [, name] = /textbox "Name" \[ref=(\w+)\]/.exec(look.text)!;
@@ -65,6 +66,7 @@ describeWith("Chromium", "the browser of a run", () => {
     });
     expect(flow).toMatchObject({ ok: true, text: expect.stringContaining("7. evaluate: Shop") });
     expect(isPicture(flow.content)).toBe(true);
+    expect(flow.text).toContain("[Picture: /api/artifacts/shot]\n[Recording: /api/artifacts/reco]");
     expect(events.some(({ kind }) => kind === "tool.frame")).toBe(true);
     const media = events.findLast((event) => event.kind === "tool.media")!.data.result;
     expect(media).toMatchObject({
@@ -84,6 +86,19 @@ describeWith("Chromium", "the browser of a run", () => {
     expect(failed.text).toContain(
       'Step 1 (assert_state): the text of #result is "Hello Ann" after 100 ms. The 1 after it did not run.',
     );
+    // The transcript tells by these words which later picture settles it.
+    await call("BrowserCapture", {
+      script: "await expect(page.locator('#result')).toHaveText('Hello Ann'); await expect(1).toBe(2)",
+    });
+    const [stateCheck, scriptChecks] = events.filter((event) => event.kind === "tool.media").slice(-2);
+    expect(stateCheck!.data.result["steps"]).toMatchObject([
+      { ok: false, detail: expect.stringContaining("Bye"), error: expect.stringContaining("Hello Ann") },
+    ]);
+    expect(scriptChecks!.data.result["steps"]).toMatchObject([
+      { kind: "assert", ok: true },
+      { kind: "assert", ok: false, detail: "1 toBe(2)" },
+      { kind: "script", ok: false },
+    ]);
   });
 
   test("a script uses the page and nothing else", async () => {
@@ -133,7 +148,7 @@ describeWith("Chromium", "the browser of a run", () => {
 
   test("a script ends with its signal, also when that was stopped before", async () => {
     const browser = await launchBrowser();
-    const run = { browser, page: await browser.newPage(), script: "await new Promise(() => {});", onProof() {} };
+    const run = { browser, page: await browser.newPage(), script: "await new Promise(() => {});", onCheck() {} };
     const stopped = AbortSignal.abort(new Error("Stopped."));
     await expect(runPageScript({ ...run, signal: stopped })).rejects.toThrow("Stopped.");
   });

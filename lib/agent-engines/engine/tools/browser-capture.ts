@@ -4,13 +4,15 @@ import { elementSelectorSchema } from "#shared/browser-check.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { PREVIEW_RESULT_LIMITS, type PreviewBrowserStepResult } from "#shared/preview-browser.ts";
 import { timeLimit } from "#shared/time-limit.ts";
+import type { ControllerChannel } from "../controller-channel.ts";
 import type { ToolOutcome, ToolUse } from "../tool.ts";
 import { CaptureBrowser } from "./browser/capture-browser.ts";
 import { Film } from "./browser/film.ts";
 import { locate } from "./browser/locate.ts";
 import { runPageScript } from "./browser/page-script.ts";
 import type { PageSession } from "./browser/page-session.ts";
-import { captureStepSchema, runStep } from "./browser/steps.ts";
+import { captureStepSchema, claimOf, runStep } from "./browser/steps.ts";
+import { mediaAddresses } from "./media-address.ts";
 import { ReachableAddresses } from "./reachable-addresses.ts";
 import { type ToolBody, type Toolkit, toolBody } from "./toolkit.ts";
 
@@ -63,7 +65,9 @@ export function browserTools(kit: Toolkit): Record<"BrowserScreenshot" | "Browse
   });
   const browser = new CaptureBrowser({ environment, addresses, ending });
   const capture = (input: Capture, use: ToolUse) =>
-    browser.use(input.clean_session ?? false, (session, program) => captureIn(session, program, { input, use }));
+    browser.use(input.clean_session ?? false, (session, program) =>
+      captureIn(session, program, { input, use, channel }),
+    );
 
   return {
     BrowserScreenshot: toolBody({
@@ -84,9 +88,9 @@ export function browserTools(kit: Toolkit): Record<"BrowserScreenshot" | "Browse
   };
 }
 
-type Call = { input: Capture; use: ToolUse };
+type Call = { input: Capture; use: ToolUse; channel: ControllerChannel | null };
 
-async function captureIn(session: PageSession, browser: Browser, { input, use }: Call): Promise<ToolOutcome> {
+async function captureIn(session: PageSession, browser: Browser, { input, use, channel }: Call): Promise<ToolOutcome> {
   // It may have waited for the page.
   use.signal.throwIfAborted();
   const { page } = session;
@@ -107,12 +111,27 @@ async function captureIn(session: PageSession, browser: Browser, { input, use }:
 
   const ok = course.note === undefined;
   const { segment, summary } = input;
+  const media = {
+    ...course,
+    ok,
+    screenshotJpegB64: picture,
+    screenshotAttemptId: use.id,
+    ...(segment && { segment }),
+    ...(summary && { summary }),
+    ...(recording && {
+      recordingB64: recording.base64,
+      recordingFormat: "webm",
+      recordingDurationMs: recording.durationMs,
+      recordingTruncated: recording.isTruncated,
+    }),
+  };
   const text = [
     `${await page.title()} (${page.url()})`,
     ok ? null : `FAILED. ${course.note}`,
     ...course.steps.map(({ kind, ok, detail }, index) => (ok && detail ? `${index + 1}. ${kind}: ${detail}` : null)),
     ...course.values,
     ...session.takeComplaints().map((complaint) => `[${complaint}]`),
+    ...(await mediaAddresses(media, use, channel)),
     input.steps?.length === 1 && ok
       ? "[One step a call is slow. Put the next actions and their checks together.]"
       : null,
@@ -125,20 +144,7 @@ async function captureIn(session: PageSession, browser: Browser, { input, use }:
       { type: "text", text: text.filter((line) => line !== null).join("\n") },
       { type: "image", mediaType: "image/jpeg", base64: picture },
     ],
-    media: {
-      ...course,
-      ok,
-      screenshotJpegB64: picture,
-      screenshotAttemptId: use.id,
-      ...(segment && { segment }),
-      ...(summary && { summary }),
-      ...(recording && {
-        recordingB64: recording.base64,
-        recordingFormat: "webm",
-        recordingDurationMs: recording.durationMs,
-        recordingTruncated: recording.isTruncated,
-      }),
-    },
+    media,
   };
 }
 
@@ -158,7 +164,7 @@ async function follow(
       course.steps.push({ kind, ok: true, ...told });
       if (value !== undefined) course.values.push(`${index + 1}. ${kind}: ${value}`);
     } catch (error) {
-      course.steps.push({ kind, ok: false, error: reasonOf(error) });
+      course.steps.push({ kind, ok: false, error: reasonOf(error), ...claimOf(step) });
       const left = steps.length - index - 1;
       throw new Error(
         `Step ${index + 1} (${kind}): ${reasonOf(error)}${left > 0 ? `. The ${left} after it did not run` : ""}.`,
@@ -167,9 +173,12 @@ async function follow(
   }
   if (!script) return;
   const signal = AbortSignal.any([use.signal, timeLimit(SCRIPT_TIMEOUT_MS)]);
-  const onProof = (detail: string) => course.steps.push({ kind: "assert", ok: true, detail });
+  const onCheck = (detail: string, failure?: unknown) => {
+    const error = failure === undefined ? {} : { error: reasonOf(failure) };
+    course.steps.push({ kind: "assert", ok: failure === undefined, detail, ...error });
+  };
   try {
-    course.values.push(await runPageScript({ browser, page: session.page, script, signal, onProof }));
+    course.values.push(await runPageScript({ browser, page: session.page, script, signal, onCheck }));
   } catch (error) {
     course.steps.push({ kind: "script", ok: false, error: reasonOf(error) });
     throw new Error(`The script: ${reasonOf(error)}`);

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { Place } from "../place.ts";
+import { mediaAddresses } from "./media-address.ts";
 import { shellWords } from "./shell-words.ts";
 import { type ToolBody, type Toolkit, toolBody } from "./toolkit.ts";
 
@@ -32,7 +33,7 @@ const answerSchema = z.looseObject({
   recording: z.object({ ok: z.boolean(), name: z.string().optional(), error: z.string().optional() }).optional(),
 });
 
-export function desktopCaptureTool({ place }: Toolkit): ToolBody {
+export function desktopCaptureTool({ place, channel }: Toolkit): ToolBody {
   return toolBody({
     description:
       "Looks at the sandbox's own screen, for programs that open windows, and drives mouse and keyboard there. Without steps it only looks. " +
@@ -47,7 +48,8 @@ export function desktopCaptureTool({ place }: Toolkit): ToolBody {
         .optional()
         .describe("Names the video."),
     }),
-    async run({ steps = [], record = false, name }, { signal }) {
+    async run({ steps = [], record = false, name }, use) {
+      const { signal } = use;
       const request = JSON.stringify({ steps, record, ...(name && { name }) });
       const answer = await ask(place, "/steps", signal, request);
       const result = answerSchema.parse(JSON.parse(answer.toString()));
@@ -55,17 +57,18 @@ export function desktopCaptureTool({ place }: Toolkit): ToolBody {
       const picture = (await ask(place, "/screenshot?format=jpeg", signal)).toString("base64");
       const file = result.recording?.ok && result.recording.name;
       const recording = file ? (await ask(place, `/recordings/${file}`, signal)).toString("base64") : null;
+      const media = {
+        ok: result.ok,
+        screenshotJpegB64: picture,
+        ...(recording && { recordingB64: recording, recordingFormat: "mp4", ...(name && { recordingKey: name }) }),
+      };
       return {
         ok: result.ok,
         content: [
-          { type: "text", text: JSON.stringify(result) },
+          { type: "text", text: [JSON.stringify(result), ...(await mediaAddresses(media, use, channel))].join("\n") },
           { type: "image", mediaType: "image/jpeg", base64: picture },
         ],
-        media: {
-          ok: result.ok,
-          screenshotJpegB64: picture,
-          ...(recording && { recordingB64: recording, recordingFormat: "mp4", recordingKey: name }),
-        },
+        media,
       };
     },
   });

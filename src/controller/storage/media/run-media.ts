@@ -36,7 +36,7 @@ export class RunMedia {
     this.#files = files;
   }
 
-  /** Keeps a file of the run. One that is there under this name stays, unless it is to be replaced. */
+  /** Keeps a file of the run. One that is there under this name stays, unless it is to be replaced, and is told of anew. */
   storeRunMedia(media: NewRunMedia): Promise<{ id: string; url: string }> {
     const { threadId, runId, kind, filename } = media;
     if (![threadId, runId].every((id) => uuidSchema.safeParse(id).success))
@@ -45,7 +45,9 @@ export class RunMedia {
     const key = `${threadId}/${runId}/${kind}/${filename}`;
     return this.#queue.run(key, async () => {
       const stored = this.#find(runId, key);
-      const id = stored && !media.overwrite ? stored : await this.#write(media, key);
+      const stays = stored !== null && !media.overwrite;
+      if (stays && media.meta) this.#describe(stored, media.meta);
+      const id = stays ? stored : await this.#write(media, key);
       return { id, url: `/api/artifacts/${id}` };
     });
   }
@@ -100,6 +102,10 @@ export class RunMedia {
         new Date().toISOString(),
       );
     return row!["id"] as string;
+  }
+
+  #describe(id: string, meta: MediaMeta): void {
+    this.#database.sqlite.prepare("UPDATE artifacts SET meta_json = ? WHERE id = ?").run(JSON.stringify(meta), id);
   }
 
   #find(runId: string, key: string): string | null {

@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { screenshotName } from "#lib/capture/media-names.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { temporaryRuns } from "#test/runs.ts";
 import { ArtifactFiles } from "./artifact-files.ts";
@@ -18,6 +19,7 @@ async function browserTools() {
   return {
     run,
     log,
+    media: options.media,
     folder: join(database.dataDir, "artifacts", run.threadId, run.id),
     async store(result: Record<string, unknown>): Promise<unknown> {
       const event: TarnEvent = { kind: "tool.media", data: { id: "call-1", result } };
@@ -31,7 +33,7 @@ async function browserTools() {
 const base64 = (text: string) => Buffer.from(text).toString("base64");
 
 test("pictures become files once, with what they prove, and the event keeps their address", async () => {
-  const { store, rows, folder } = await browserTools();
+  const { store, rows, run, media, folder } = await browserTools();
   const steps = [
     { kind: "click", ok: true },
     { kind: "assert", ok: true, detail: "Saved" },
@@ -46,8 +48,20 @@ test("pictures become files once, with what they prove, and the event keeps thei
   const checks = [{ ok: true, label: "Saved" }];
   expect(JSON.parse(String(row!["meta"]))).toEqual({ source: "browser_tool", checks, summary: "It saves." });
 
+  // The tool itself may have brought the picture before, to learn its address.
+  const bytes = Buffer.from("early");
+  const path = {
+    threadId: run.threadId,
+    runId: run.id,
+    kind: "screenshot",
+    filename: screenshotName("call-1", bytes),
+  } as const;
+  const { url } = await media.storeRunMedia({ ...path, bytes: () => bytes });
+  expect(await store({ summary: "Early", screenshotJpegB64: base64("early") })).toMatchObject({ screenshotUrl: url });
+  expect(JSON.parse(String(rows().at(-1)!["meta"]))).toMatchObject({ summary: "Early" });
+
   await store({ ok: false, steps: [{ kind: "click", ok: false, error: "timeout\nlog" }], screenshotJpegB64: "aaaa" });
-  expect(JSON.parse(String(rows()[1]!["meta"]))).toMatchObject({ outcome: "failed", error: "click: timeout" });
+  expect(JSON.parse(String(rows().at(-1)!["meta"]))).toMatchObject({ outcome: "failed", error: "click: timeout" });
 });
 
 test("a recording that grows keeps its address, and one that can't be stored costs nothing else", async () => {

@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { recordingName, screenshotName } from "#lib/capture/media-names.ts";
 import type { Log } from "#lib/log.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { MediaMeta, NewRunMedia, RunMedia } from "./run-media.ts";
@@ -6,8 +6,6 @@ import type { MediaMeta, NewRunMedia, RunMedia } from "./run-media.ts";
 /** The largest picture that stays in the event when it can't be stored. */
 const INLINE_SCREENSHOT_MAX_BYTES = 512 * 1_024;
 const MAX_FAILURE = 300;
-const MAX_KEY = 32;
-const MAX_CALL_ID = 48;
 
 type ToolResult = Record<string, unknown>;
 type Step = { kind?: string; ok?: boolean; error?: string; detail?: string };
@@ -49,8 +47,7 @@ type Store = (file: Omit<NewRunMedia, "threadId" | "runId">) => Promise<string |
 async function storedScreenshot(base64: string, { result, callId }: Call, store: Store): Promise<ToolResult> {
   const bytes = Buffer.from(base64, "base64");
   const attempt = textOf(result["screenshotAttemptId"]) ?? callId;
-  // The same picture of the same attempt is one file, also when its event comes twice.
-  const filename = `shot-${seedOf(attempt)}-${seedOf(bytes)}-${bytes.length}.jpg`;
+  const filename = screenshotName(attempt, bytes);
   const url = await store({ kind: "screenshot", filename, bytes: () => bytes, meta: screenshotMeta(result) });
   if (url) return { screenshotUrl: url };
   return bytes.length <= INLINE_SCREENSHOT_MAX_BYTES
@@ -62,10 +59,9 @@ async function storedRecording(base64: string, { result, callId }: Call, store: 
   const bytes = Buffer.from(base64, "base64");
   const format = result["recordingFormat"] === "webm" ? "webm" : "mp4";
   const key = textOf(result["recordingKey"]);
-  const name = key ? nameOf(key) : `recording-${plain(callId, MAX_CALL_ID)}-${bytes.length}`;
   const url = await store({
     kind: "video",
-    filename: `${name}.${format}`,
+    filename: recordingName({ callId, key, format, size: bytes.length }),
     bytes: () => bytes,
     overwrite: key !== undefined,
     meta: filled({
@@ -78,12 +74,6 @@ async function storedRecording(base64: string, { result, callId }: Call, store: 
     }),
   });
   return url ? { recordingUrl: url } : { recordingUnavailable: true };
-}
-
-/** The same for the same key only: another one's recording would take the place of this one. */
-function nameOf(key: string): string {
-  const name = plain(key, MAX_KEY);
-  return name === key ? name : `${name.slice(0, MAX_KEY / 2 - 1) || "recording"}-${seedOf(key)}`;
 }
 
 /** What the picture shows, or why it shows something else. A summary would then claim what is not there. */
@@ -122,5 +112,3 @@ function filled(meta: MediaMeta): MediaMeta {
 }
 
 const textOf = (value: unknown) => (typeof value === "string" && value ? value : undefined);
-const plain = (text: string, length: number) => text.replace(/[^\w-]|^[_-]+/g, "").slice(0, length);
-const seedOf = (content: string | Buffer) => createHash("sha256").update(content).digest("hex").slice(0, 16);

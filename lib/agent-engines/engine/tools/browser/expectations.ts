@@ -9,15 +9,20 @@ const SAMPLE_MS = 50;
 /** What a script expects: of an element or a page within a while, of a plain value at once. */
 export type Expectation = { target: unknown; matcher: string; args: unknown[]; isNot: boolean; signal: AbortSignal };
 
-/** Waits until it holds, or throws what is there instead. Gives the sentence that now is proven. */
-export async function holdExpectation({ target, matcher, args, isNot, signal }: Expectation): Promise<string> {
-  const sentence = `${isNot ? "not " : ""}${matcher}(${args.map(inWords).join(", ")})`;
+/** What is expected, in the same words whether it is so or not. */
+export function expectationText({ target, matcher, args, isNot }: Expectation): string {
   const subject = isElement(target) || isPage(target) ? String(target).replace(/@.*$/, "") : inWords(target);
+  return `${subject} ${isNot ? "not " : ""}${matcher}(${args.map(inWords).join(", ")})`;
+}
+
+/** Waits until it holds, or throws what is there instead. */
+export async function holdExpectation(expectation: Expectation): Promise<void> {
+  const { target, matcher, args, isNot, signal } = expectation;
   const late = timeLimit(isElement(target) || isPage(target) ? PATIENCE_MS : 0);
   for (;;) {
     const { holds, actual } = await look(target, matcher, args);
-    if (holds !== isNot) return `${subject} ${sentence}`;
-    if (late.aborted) throw new Error(`expected ${subject} ${sentence}, but it is ${inWords(actual)}`);
+    if (holds !== isNot) return;
+    if (late.aborted) throw new Error(`expected ${expectationText(expectation)}, but it is ${inWords(actual)}`);
     await sleep(SAMPLE_MS, signal);
     signal.throwIfAborted();
   }

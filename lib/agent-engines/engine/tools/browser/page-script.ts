@@ -1,7 +1,7 @@
 import type { Browser, Page } from "playwright-core";
 import { z } from "zod";
 import { unlessAborted } from "#shared/waiting.ts";
-import { holdExpectation } from "./expectations.ts";
+import { expectationText, holdExpectation } from "./expectations.ts";
 
 /** What scripts may use of a page and its parts. Nothing here reads or writes a file of this machine. */
 const ALLOWED = new Set(
@@ -66,12 +66,12 @@ export type ScriptRun = {
   page: Page;
   script: string;
   signal: AbortSignal;
-  /** Hears of each expectation that held. */
-  onProof(detail: string): void;
+  /** Hears of each expectation, and why it did not hold. */
+  onCheck(detail: string, failure?: unknown): void;
 };
 
 /** Runs a script against a page, and gives what it returned and wrote. */
-export async function runPageScript({ browser, page, script, signal, onProof }: ScriptRun): Promise<string> {
+export async function runPageScript({ browser, page, script, signal, onCheck }: ScriptRun): Promise<string> {
   const objects: unknown[] = [page];
   const driver = await browser.newPage();
   try {
@@ -112,7 +112,14 @@ export async function runPageScript({ browser, page, script, signal, onProof }: 
     const names = steps.flatMap((step) => ("get" in step ? step.get : []));
     const call = steps.find((step) => "call" in step);
     const args = await Promise.all((call?.call ?? []).map(unpack));
-    onProof(await holdExpectation({ target, matcher: names.at(-1) ?? "", args, isNot: names[0] === "not", signal }));
+    const expected = { target, matcher: names.at(-1) ?? "", args, isNot: names[0] === "not", signal };
+    try {
+      await holdExpectation(expected);
+    } catch (error) {
+      onCheck(expectationText(expected), error);
+      throw error;
+    }
+    onCheck(expectationText(expected));
   }
 
   async function unpack(packed: Packed): Promise<unknown> {

@@ -88,11 +88,9 @@ const RUNNERS: Runners = {
       .filter({ visible: true })
       .or(region.filter({ hasText: text, visible: true }));
     await shown.first().waitFor({ state: present ? "visible" : "detached", timeout: ms });
-    return { detail: `"${text}" is ${present ? "shown" : "not shown"}` };
   },
   async assert_state(check, { page, signal }) {
     await holdState(check, page, signal);
-    return { detail: describeState(check) };
   },
   async setCookie({ name, value, url }, { page }) {
     await page.context().addCookies([{ name, value, url: url ?? page.url() }]);
@@ -105,7 +103,14 @@ const RUNNERS: Runners = {
 /** Carries out one step, or throws why it could not. */
 export async function runStep(step: CaptureStep, context: StepContext): Promise<StepOutcome> {
   const run = RUNNERS[step.kind] as (step: CaptureStep, context: StepContext) => Promise<StepOutcome> | Promise<void>;
-  return (await run(step, context)) ?? {};
+  return { ...(await run(step, context)), ...claimOf(step) };
+}
+
+/** What a check wants to be so, in the same words whether it is or not. */
+export function claimOf(step: CaptureStep): StepOutcome {
+  if (step.kind === "assert_state") return { detail: describeState(step) };
+  if (step.kind !== "assert") return {};
+  return { detail: `"${step.text}" is ${step.present === false ? "not shown" : "shown"}` };
 }
 
 type Distance = { to: string | undefined; by: number; by_x: number };

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { scriptedSandbox, THREAD } from "#test/scripted-sandbox.ts";
 
 const APPS = "apps: {web: {port: 3000, startup: [serve, watch]}, gone: {startup: serve, when: {exists: missing}}}";
@@ -20,7 +20,12 @@ test("an app has three minutes to answer, but none once it was up", async () => 
   expect(await web()).toMatchObject({ status: "up", readyAt, hostUrl: "http://127.0.0.1:43000" });
   await engine.restart(THREAD, "web");
   expect(await web()).toMatchObject({ status: "up" });
-  world.answers = () => Promise.reject(new Error("refused"));
+  const answers = vi.fn(() => Promise.reject(new Error("refused")));
+  world.answers = answers;
+  // Each request would be in the app's log.
+  expect(await web()).toMatchObject({ status: "up" });
+  expect(answers).not.toHaveBeenCalled();
+  await pass(60_000);
   expect(await web()).toMatchObject({ status: "unhealthy", readyAt });
 
   world.units.set("web", { ...unitOf("web"), exitCodes: [1] });

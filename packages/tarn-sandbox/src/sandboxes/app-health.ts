@@ -9,6 +9,7 @@ import type { SandboxWorkspace } from "./dependencies.ts";
 import type { EngineContext } from "./engine-context.ts";
 
 const CHECK_TIMEOUT_MS = 4_000;
+const ASK_AGAIN_MS = 60_000;
 const ONLY_INSIDE =
   "It listens on 127.0.0.1 inside the workspace container only, so this machine cannot reach it; start it on 0.0.0.0 (for example with --host 0.0.0.0).";
 
@@ -30,6 +31,8 @@ export class AppHealth {
   readonly #context: EngineContext;
   /** When each launch first passed its checks. */
   readonly #readyAt = new Map<string, number>();
+  /** When each launch last passed them by an answer of its own. */
+  readonly #answeredAt = new Map<string, number>();
 
   constructor(context: EngineContext) {
     this.#context = context;
@@ -41,7 +44,7 @@ export class AppHealth {
     const base = entryOf(app, unit, hostPortOf(ports, app.port));
     if (app.whenExists !== null && !(await this.#context.exists(workspace, app.whenExists)))
       return { ...base, note: `Not started: ${app.whenExists} does not exist in the workspace (when.exists).` };
-    if (!unit?.known || container === null) return base;
+    if (!unit?.known || (container === null && unit.alive)) return base;
     const { alive, exitCodes, phase, startedAt, stopped } = unit;
     if (stopped) return { ...base, note: alive ? "Stopping." : null };
     const failure = exitCodes.find((code) => code !== 0);
@@ -53,9 +56,12 @@ export class AppHealth {
     if (!alive) return exitCodes.length > 0 ? { ...base, status: "exited", exitCode: 0 } : base;
     if (phase === "setup") return { ...base, status: "starting", note: "Running setup." };
 
-    const { passed, note } = await this.#checks(sighting);
     const launch = `${container}:${app.name}:${startedAt ?? 0}`;
     const now = this.#context.now();
+    // Each request is in the app's log, between the lines that the person looks for.
+    const isAsked = now - (this.#answeredAt.get(launch) ?? Number.NEGATIVE_INFINITY) >= ASK_AGAIN_MS;
+    const { passed, note } = await this.#checks(sighting, isAsked);
+    if (passed && isAsked) this.#answeredAt.set(launch, now);
     if (passed && !this.#readyAt.has(launch)) this.#readyAt.set(launch, now);
     const readySince = this.#readyAt.get(launch);
     const readyAt = readySince === undefined ? null : new Date(readySince).toISOString();
@@ -64,7 +70,11 @@ export class AppHealth {
     return { ...base, status, readyAt, note };
   }
 
-  async #checks({ workspace, app, state, ports }: AppSighting): Promise<{ passed: boolean; note: string | null }> {
+  /** Unless the app is asked, it is enough that it listens. */
+  async #checks(
+    { workspace, app, state, ports }: AppSighting,
+    isAsked: boolean,
+  ): Promise<{ passed: boolean; note: string | null }> {
     const hostPort = hostPortOf(ports, app.port);
     const listens = (port: number | null) => port !== null && (state?.listening.has(port) ?? false);
     const passes = async (probe: HealthProbe): Promise<boolean> => {
@@ -72,7 +82,7 @@ export class AppHealth {
       if (probe.kind === "exists")
         return this.#context.exists(workspace, app.dir === null ? probe.path : `${app.dir}/${probe.path}`);
       // Without a published port nobody outside the container can ask.
-      return hostPort === null ? listens(app.port) : this.#answers(hostPort, probe);
+      return hostPort === null || (!isAsked && listens(app.port)) ? listens(app.port) : this.#answers(hostPort, probe);
     };
     const passed = await Promise.all(appHealthProbes(app).map(passes));
     return { passed: passed.every(Boolean), note: portNote(app, state) };

@@ -24,15 +24,15 @@ export async function declaredLog(
   if (!declared.some((one) => one.name === name))
     throw new SandboxRefused("That log is not declared in this sandbox’s environment config.");
   const running = await context.runningTarget(workspace.id);
-  if (typeof running === "string")
-    throw new SandboxRefused("The workspace container is not running. Start an app to read its logs.");
-
-  const { target } = running;
   const count = Math.min(LIMITS.logLines, Math.max(1, Math.floor(lines)));
+  const target = typeof running === "string" ? await context.sleepingTarget(workspace.id) : running.target;
+  if (!target) throw new SandboxRefused("The workspace container is not running. Start an app to read its logs.");
   if (kind === "service") {
     const service = services.find((one) => one.name === name)!;
     return serviceLog(context, { ...target, workspaceId: workspace.id }, service, count);
   }
+  const { sleeping } = context.deps.containers;
+  if (typeof running === "string") return (await sleeping?.log(target, name, kind, count)) ?? "";
   const content = await context.deps.containers.apps.logTail(target, name, kind, count);
   return content === "" && kind === "setup" ? setupLogOfApps(context, target, plan, name, count) : content;
 }

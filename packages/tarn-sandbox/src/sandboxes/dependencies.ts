@@ -1,5 +1,6 @@
 import type { EnvironmentService } from "#ipc/environment.ts";
 import type { AppsState, CarriedUnit, LaunchUnit, SetupStep } from "../adapters/docker/apps/app-records.ts";
+import type { SleepingUnits } from "../adapters/docker/apps/sleeping-units.ts";
 import type { ContainerTarget } from "../adapters/docker/runner.ts";
 import type { ServiceStarts, ServiceState, ServiceTarget } from "../adapters/docker/services/service-records.ts";
 import type { DockerLocation } from "../adapters/docker/workspace/location.ts";
@@ -57,6 +58,8 @@ export type EngineDependencies = {
       | "sleepingWorkspaces"
     >;
     apps: AppUnits;
+    /** The same of containers that do not run. */
+    sleeping?: Pick<SleepingUnits, "ended" | "log">;
     services?: Services;
     toolchain?: Pick<SandboxToolchain, "ensure">;
     /** Writes what login shells begin with. */

@@ -47,6 +47,14 @@ export function engineContext(deps: EngineDependencies) {
       return { target: { container: receipt.name, endpoint: location.endpoint }, ports: receipt.ports ?? [] };
     },
 
+    /** Where a container is that does not run. */
+    async sleepingTarget(workspaceId: string): Promise<ContainerTarget | null> {
+      const entry = containers.workspace.receipt(workspaceId);
+      if (entry?.phase !== "created") return null;
+      const { endpoint } = await containers.workspace.location();
+      return { container: entry.receipt.name, endpoint };
+    },
+
     exists,
 
     /** Those of the units whose own condition is met. */

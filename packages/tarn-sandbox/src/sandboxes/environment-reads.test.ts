@@ -76,6 +76,20 @@ test("a preview server that does not serve is told of until it does", async () =
   expect(await engine.read(THREAD)).not.toHaveProperty("previewNotice");
 });
 
+test("how an app crashed is still told when its sandbox sleeps", async () => {
+  const { deps, engine, unitOf, world } = scriptedSandbox(APPS);
+  await engine.start(THREAD);
+  const crashed = { ...unitOf("web"), alive: false, exitCodes: [3] };
+  world.units.set("web", crashed);
+  const ended = vi.fn(async () => new Map([["web", crashed]]));
+  deps.containers.sleeping = { ended, log: async (_, name, kind) => `${kind} log of ${name}` };
+  await engine.sleepSandbox(THREAD, "idle");
+  for (const _ of ["first", "again"])
+    expect(await engine.read(THREAD)).toMatchObject({ apps: [{ status: "error", exitCode: 3 }] });
+  expect(ended).toHaveBeenCalledOnce();
+  expect(await engine.logs(THREAD, { kind: "app", name: "web" })).toEqual({ content: "app log of web" });
+});
+
 test("only declared logs can be read", async () => {
   const { engine, world } = scriptedSandbox(APPS);
   await expect(engine.logs(THREAD, { kind: "app", name: "web" })).rejects.toThrow("Start an app to read its logs.");

@@ -1,6 +1,6 @@
 import type { EnvironmentApp, EnvironmentService, EnvironmentStatus, EnvironmentSummary } from "#ipc/environment.ts";
 import { ENVIRONMENT_LIMITS as LIMITS } from "#shared/sandbox/environment-limits.ts";
-import type { AppsState } from "../adapters/docker/apps/app-records.ts";
+import type { AppsState, UnitState } from "../adapters/docker/apps/app-records.ts";
 import { AppRunnerError } from "../adapters/docker/apps/app-records.ts";
 import { DockerUnavailable } from "../adapters/docker/docker-program.ts";
 import type { ContainerTarget } from "../adapters/docker/runner.ts";
@@ -64,6 +64,8 @@ export class EnvironmentReads {
   readonly #summaries = new Map<string, EnvironmentSummary>();
   /** The running sandboxes that were seen to lack ports. */
   readonly #lackPorts = new Set<string>();
+  /** How apps had ended in containers that do not run, which nothing changes any more. */
+  readonly #ended = new Map<string, Promise<ReadonlyMap<string, UnitState>>>();
   /** The sandboxes whose start is being followed. */
   readonly #watched = new Set<string>();
   #isClosed = false;
@@ -144,6 +146,8 @@ export class EnvironmentReads {
         return unavailable(path, error instanceof AppRunnerError ? error.message : "Could not read the apps’ status.");
       }
     }
+    if (target) this.#ended.delete(workspace.id);
+    else if (running === "stopped") state = await this.#endedApps(loaded);
     const logOf = async (name: string) =>
       logLines && target ? { log: await units.logs(target, name, logLines).catch(() => []) } : {};
     const setups = setupNames.flatMap((name) => state?.apps.get(name) ?? []).filter(({ known }) => known);
@@ -210,6 +214,25 @@ export class EnvironmentReads {
         apps: status.apps.map(({ name, status }) => ({ name, status })),
       });
     return status;
+  }
+
+  async #endedApps({ plan, workspace }: LoadedPlan): Promise<AppsState | null> {
+    const { context } = this.#options;
+    const names = plan.apps.map(({ name }) => name);
+    const key = workspace.id;
+    const ended =
+      this.#ended.get(key) ??
+      context.sleepingTarget(key).then((target) => {
+        const { sleeping } = context.deps.containers;
+        return target && sleeping ? sleeping.ended(target, names) : new Map<string, UnitState>();
+      });
+    this.#ended.set(key, ended);
+    try {
+      return { apps: await ended, listening: new Map(), repoSetupsDone: new Set() };
+    } catch {
+      this.#ended.delete(key);
+      return null; // Without an answer they count as stopped, as all that ended with the container.
+    }
   }
 
   /** What a list of threads shows. Docker is not asked for it. */

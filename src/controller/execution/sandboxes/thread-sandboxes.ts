@@ -1,6 +1,7 @@
 import { basename } from "node:path";
 import type { Log } from "#lib/log.ts";
 import { AppRunner } from "#sandbox/adapters/docker/apps/app-runner.ts";
+import { SleepingUnits } from "#sandbox/adapters/docker/apps/sleeping-units.ts";
 import { sandboxProfileWriter } from "#sandbox/adapters/docker/profile/profile-writer.ts";
 import type { DockerRunner } from "#sandbox/adapters/docker/runner.ts";
 import { appRunnersWriter } from "#sandbox/adapters/docker/runner-files/runners-writer.ts";
@@ -124,6 +125,7 @@ export function threadSandboxes(options: ThreadSandboxesOptions): SandboxEngine 
     containers: {
       workspace: containers,
       apps: new AppRunner({ docker, log: line }),
+      sleeping: new SleepingUnits(docker),
       services,
       toolchain: new SandboxToolchain({ docker, log: line }),
       profile: sandboxProfileWriter(docker),

@@ -6,6 +6,7 @@ import type { RepoDeliveryState } from "#ipc/delivery.ts";
 import { applyResultSchema } from "#ipc/delivery.ts";
 import { change, deliveredThread } from "#test/delivered-thread.ts";
 import { Delivery } from "../storage/delivery/delivery.ts";
+import { SET_ASIDE } from "../workspace/set-aside.ts";
 
 test("a thread's work in two repositories is committed under one name, each part where it belongs", async () => {
   const { controller, copy, delivery, git, settled, state, threadId } = await deliveredThread({
@@ -207,7 +208,7 @@ test("what lies beside the repositories of a folder is applied to it", async () 
     return { isUnapplied, isUncommitted };
   };
   await change(copy, { "compose.yml": "web:\n", "web/w": "2\n" });
-  expect(await delivery.state(threadId)).toMatchObject({ kind: "git", hasChangesBeside: true });
+  expect(await delivery.state(threadId)).toMatchObject({ kind: "git", unapplied: { clean: 1, total: 1 } });
   expect(listed()).toEqual({ isUnapplied: false, isUncommitted: true });
   expect(await delivery.commit(threadId)).toMatchObject({ results: [{ dir: "web", status: "committed" }] });
   expect((await state()).map(({ uncommitted }) => uncommitted)).toEqual([false, false]);
@@ -226,7 +227,7 @@ test("what lies beside the repositories of a folder is applied to it", async () 
     "web:\n",
     "1\n",
   ]);
-  expect(await delivery.state(threadId)).not.toHaveProperty("hasChangesBeside");
+  expect(await delivery.state(threadId)).not.toHaveProperty("unapplied");
   expect(listed()).toEqual({ isUnapplied: false, isUncommitted: false });
 });
 
@@ -255,7 +256,7 @@ test("a plain folder gets what the person confirmed", async () => {
   const { controller, copy, delivery, root, threadId } = await deliveredThread({});
   const isListed = () => controller.threads.row(threadId).isUnapplied;
   await change(copy, { "hats.txt": "felt\n", "shoes.txt": "leather\n", "socks.txt": "wool\n" });
-  expect(await delivery.state(threadId)).toEqual({ kind: "folder" });
+  expect(await delivery.state(threadId)).toMatchObject({ kind: "folder", unapplied: { clean: 3 } });
   expect(await delivery.commit(threadId)).toEqual({ results: [] });
   expect(isListed()).toBe(true);
   const ofAgent = delivery.commit(threadId, { runId: randomUUID(), given: { subject: "Sell" } });
@@ -292,6 +293,19 @@ test("a plain folder gets what the person confirmed", async () => {
   await change(root, { "shoes.txt": "leather\n" });
   await delivery.state(threadId);
   expect(isListed()).toBe(false);
+
+  // Of a file that both changed the person keeps theirs, and the thread goes on from that.
+  await change(root, { "shoes.txt": "mine\n" });
+  await change(copy, { "shoes.txt": "the thread's\n" });
+  await delivery.apply(threadId, [{ path: "shoes.txt", action: "keep" }]);
+  expect([await readFile(join(root, "shoes.txt"), "utf8"), await readFile(join(copy, "shoes.txt"), "utf8")]).toEqual(
+    Array(2).fill("mine\n"),
+  );
+  expect(isListed()).toBe(false);
+  const [aside] = await readdir(join(copy, SET_ASIDE, "shoes.txt"));
+  expect(await readFile(join(copy, SET_ASIDE, "shoes.txt", aside!), "utf8")).toBe("the thread's\n");
+  await change(copy, { "shoes.txt": "both\n" });
+  expect(await clean()).toMatchObject([{ path: "shoes.txt", action: "update" }]);
 
   await writeFile(join(copy, "film"), "");
   await truncate(join(copy, "film"), 34_000_000);

@@ -1,9 +1,9 @@
 import type {
+  ApplyRequestEntry,
   ApplyResult,
   CommitFile,
   CommitFileContent,
   CommitResult,
-  ConfirmedApplyEntry,
   DeliveryCommit,
   DeliveryState,
   MergeResult,
@@ -11,6 +11,7 @@ import type {
   PushResult,
 } from "#ipc/delivery.ts";
 import { DELIVERY_LIMITS } from "#ipc/delivery.ts";
+import type { ApplyCounts } from "#ipc/workspace.ts";
 import type { CommitDiffPayload } from "#shared/delivery/commit-diff.ts";
 import { KeyedQueue } from "#shared/keyed-queue.ts";
 import { inTime } from "#shared/waiting.ts";
@@ -31,6 +32,7 @@ import type { DeliveryServices } from "./delivery-services.ts";
 import { endUnfinished } from "./end-unfinished.ts";
 import { firstPrompt } from "./first-prompt.ts";
 import { CommitInspection } from "./inspect.ts";
+import { takeFromFolder } from "./kept-files.ts";
 import type { PullRequestOptions, PushOptions } from "./publish.ts";
 import type { CommitOptions } from "./repo-delivery.ts";
 import { RepoDelivery } from "./repo-delivery.ts";
@@ -106,8 +108,9 @@ export class LocalDelivery {
         const repos = deliveryRepos(context);
         const changes = await controller.files.allChanges(context.workspace, { isFollowed });
         if (repos.length === 0) {
-          this.#tellLists(threadId, (await hasUnapplied(context, changes)) ? "unapplied" : null);
-          return { kind: "folder" };
+          const unapplied = await applyCounts(context, changes);
+          this.#tellLists(threadId, isLacking(unapplied) ? "unapplied" : null);
+          return { kind: "folder", unapplied };
         }
         const states = await mapConcurrent(repos, REPOS_AT_ONCE, async (repo) => ({
           ...repo,
@@ -115,9 +118,10 @@ export class LocalDelivery {
         }));
         const beside = changesBeside(context.workspace.checkpoint, changes);
         const isUncommitted = states.some(({ uncommitted }) => uncommitted);
-        const isUnapplied = !isUncommitted && beside !== null && (await hasUnapplied(context, beside));
+        const unapplied = beside && beside.counts.total > 0 ? await applyCounts(context, beside) : undefined;
+        const isUnapplied = unapplied !== undefined && isLacking(unapplied);
         this.#tellLists(threadId, isUncommitted ? "uncommitted" : isUnapplied ? "unapplied" : null);
-        return { kind: "git", repos: states, ...(beside?.counts.total && { hasChangesBeside: true }) };
+        return { kind: "git", repos: states, ...(unapplied && { unapplied }) };
       });
     } catch (error) {
       if (error instanceof NotMaterialized) return { kind: "not-materialized" };
@@ -291,17 +295,39 @@ export class LocalDelivery {
     });
   }
 
-  /** Writes changes that lie in no repository into the person's folder, as the person confirmed them. */
-  async apply(threadId: string, confirmed: readonly ConfirmedApplyEntry[]): Promise<ApplyResult> {
+  /**
+   * Writes changes that lie in no repository into the person's folder, as the person confirmed them. Of files that both
+   * changed, the person may keep theirs.
+   */
+  async apply(threadId: string, requested: readonly ApplyRequestEntry[]): Promise<ApplyResult> {
     const { controller } = this.#options;
+    const confirmed = requested.filter((entry) => entry.action !== "keep");
+    const kept = new Set(requested.filter(({ action }) => action === "keep").map(({ path }) => path));
+    if (kept.size > 0 && controller.runs.hasActive(threadId))
+      throw new DeliveryRefused("Wait for the current run to finish: its agent may be at work in these files.");
     const result = await controller.deliveryOperation(threadId, async (context) => {
       const { folder, root, workspace } = context;
       const { checkpoint, hostPath: copyRoot } = workspace;
-      const changes = changesBeside(checkpoint, await controller.files.allChanges(workspace));
-      if (!changes)
-        throw new DeliveryRefused("This folder has a Git repository: commit and merge this thread’s changes instead.");
-      const plan = await planApply({ copyRoot, checkpoint, changes, folder });
-      if (plan.folder.state !== "available") throw new DeliveryRefused(plan.folder.message);
+      const planNow = async () => {
+        const changes = changesBeside(checkpoint, await controller.files.allChanges(workspace));
+        if (!changes)
+          throw new DeliveryRefused(
+            "This folder has a Git repository: commit and merge this thread’s changes instead.",
+          );
+        const plan = await planApply({ copyRoot, checkpoint, changes, folder });
+        if (plan.folder.state !== "available") throw new DeliveryRefused(plan.folder.message);
+        return plan;
+      };
+      let plan = await planNow();
+      const conflicts = plan.entries.filter(({ category, path }) => category === "conflict" && kept.has(path));
+      if (conflicts.length > 0) {
+        await takeFromFolder(
+          root,
+          copyRoot,
+          conflicts.map(({ path }) => path),
+        );
+        plan = await planNow();
+      }
       const scratchRoot = await this.#scratch();
       const written = await applyConfirmedEntries({
         folderRoot: root,
@@ -478,12 +504,14 @@ function select(context: Pick<DeliveryContext, "root" | "workspace">, repoDirs?:
   return repoDirs ? repos.filter(({ dir }) => repoDirs.includes(dir)) : repos;
 }
 
-/** Whether the person's folder, which has no repository, lacks work of the thread. */
-async function hasUnapplied(
+/** How the person's folder compares with changes that lie in no repository. */
+async function applyCounts(
   { folder, workspace: { checkpoint, hostPath: copyRoot } }: DeliveryContext,
   changes: ListedChanges,
-): Promise<boolean> {
-  if (changes.counts.total === 0) return false;
-  const { counts } = await planApply({ copyRoot, checkpoint, changes, folder });
-  return counts.total + counts.unchecked > counts.alreadyApplied + counts.excluded;
+): Promise<ApplyCounts> {
+  return (await planApply({ copyRoot, checkpoint, changes, folder })).counts;
+}
+
+function isLacking({ alreadyApplied, excluded, total, unchecked }: ApplyCounts): boolean {
+  return total + unchecked > alreadyApplied + excluded;
 }

@@ -60,7 +60,7 @@ export class FolderDelivery {
       const workspace = files.prepared(threadId);
       if (!workspace) return { status: "not-materialized" };
       const { checkpoint, hostPath: copyRoot } = workspace;
-      const found = await files.allChanges(workspace, { isFollowed: true });
+      const found = await files.allChanges(workspace);
       const changes = await firstChanges(copyRoot, changesBeside(checkpoint, found) ?? found);
       return claims.run([projects.grant(projectId).hostPath], () =>
         planApply({

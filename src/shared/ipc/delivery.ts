@@ -3,7 +3,13 @@ import { commitDiffPayloadSchema } from "#shared/delivery/commit-diff.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { WORKSPACE_PATH_MAX, workspacePathSchema } from "#shared/workspace/paths.ts";
 import { operation } from "./envelope.ts";
-import { applyActionSchema, changeStatusSchema, copyHashSchema, exclusionReasonSchema } from "./workspace.ts";
+import {
+  applyActionSchema,
+  applyCountsSchema,
+  changeStatusSchema,
+  copyHashSchema,
+  exclusionReasonSchema,
+} from "./workspace.ts";
 
 /** How many files a merge state names; it counts the rest. */
 export const MERGE_PATHS_LISTED = 1_000;
@@ -234,12 +240,12 @@ export type RepoDeliveryState = z.infer<typeof repoDeliveryStateSchema>;
 export const deliveryStateSchema = z.discriminatedUnion("kind", [
   z.strictObject({ kind: z.literal("not-materialized") }),
   /** No repository: the changes leave the copy by being applied. */
-  z.strictObject({ kind: z.literal("folder") }),
+  z.strictObject({ kind: z.literal("folder"), unapplied: applyCountsSchema.optional() }),
   z.strictObject({
     kind: z.literal("git"),
     repos: z.array(repoDeliveryStateSchema).max(DELIVERY_LIMITS.repositories),
-    /** Some changes lie in none of them, and leave the copy by being applied. */
-    hasChangesBeside: z.literal(true).optional(),
+    /** Where changes lie in none of them: they leave the copy by being applied. */
+    unapplied: applyCountsSchema.optional(),
   }),
 ]);
 export type DeliveryState = z.infer<typeof deliveryStateSchema>;
@@ -298,6 +304,9 @@ export const confirmedApplyEntrySchema = z.strictObject({
   copyHash: copyHashSchema,
 });
 export type ConfirmedApplyEntry = z.infer<typeof confirmedApplyEntrySchema>;
+/** A file that both changed and of which the person keeps theirs: the thread goes on from that. */
+const keptApplyEntrySchema = z.strictObject({ path: workspacePathSchema, action: z.literal("keep") });
+export type ApplyRequestEntry = ConfirmedApplyEntry | z.infer<typeof keptApplyEntrySchema>;
 
 export const applyResultSchema = z.strictObject({
   applied: z.array(z.strictObject({ path, action: applyActionSchema })).max(DELIVERY_LIMITS.applyEntries),
@@ -392,7 +401,12 @@ export const delivery = {
   /** Its branch stays. */
   "delivery.closePullRequest": operation(pullRequest, z.strictObject({ closed: z.literal(true) })),
   "delivery.apply": operation(
-    thread.extend({ entries: z.array(confirmedApplyEntrySchema).min(1).max(DELIVERY_LIMITS.applyEntries) }),
+    thread.extend({
+      entries: z
+        .array(z.union([confirmedApplyEntrySchema, keptApplyEntrySchema]))
+        .min(1)
+        .max(DELIVERY_LIMITS.applyEntries),
+    }),
     applyResultSchema,
   ),
 };

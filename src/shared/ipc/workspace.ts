@@ -184,6 +184,21 @@ export const applyPlanEntrySchema = z.discriminatedUnion("category", [
 ]);
 export type ApplyPlanEntry = z.infer<typeof applyPlanEntrySchema>;
 
+export const applyCountsSchema = z.strictObject({
+  clean: count,
+  alreadyApplied: count,
+  conflict: count,
+  excluded: count,
+  folderMissing: count,
+  unverified: count,
+  total: count,
+  /** Changes that were cut off the list. */
+  unchecked: count,
+  /** Files that the scan of the copy could not compare. */
+  notCompared: count,
+});
+export type ApplyCounts = z.infer<typeof applyCountsSchema>;
+
 export const workspaceApplyPlanSchema = z.discriminatedUnion("status", [
   z.strictObject({
     status: z.literal("ok"),
@@ -194,19 +209,7 @@ export const workspaceApplyPlanSchema = z.discriminatedUnion("status", [
     /** A repository's HEAD moved since the copy was made. */
     headChanged: z.boolean(),
     entries: z.array(applyPlanEntrySchema).max(WORKSPACE_LIST_LIMITS.changes),
-    counts: z.strictObject({
-      clean: count,
-      alreadyApplied: count,
-      conflict: count,
-      excluded: count,
-      folderMissing: count,
-      unverified: count,
-      total: count,
-      /** Changes that were cut off the list. */
-      unchecked: count,
-      /** Files that the scan of the copy could not compare. */
-      notCompared: count,
-    }),
+    counts: applyCountsSchema,
     truncated: z.boolean(),
   }),
   z.strictObject({ status: z.literal("not-materialized") }),

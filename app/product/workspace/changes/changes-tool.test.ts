@@ -159,25 +159,38 @@ describeWith("Chromium", "the changes of a thread", () => {
     const results = [
       { applied: [], skipped: [{ path: "a.ts", reason: "changed" as const, message: "It changed again." }] },
       { applied: [{ path: "a.ts", action: "create" as const }], skipped: [] },
+      { applied: [], skipped: [] },
     ];
+    const counts = {
+      clean: 1,
+      alreadyApplied: 0,
+      conflict: 1,
+      excluded: 1,
+      folderMissing: 0,
+      unverified: 0,
+      total: 5,
+      unchecked: 3,
+      notCompared: 0,
+    };
+    const [base, file] = [{ state: "absent" as const }, { state: "file" as const, size: 1, mode: 0o644 }];
     const { bridge, page } = await openChanges(["a.ts"], {
-      "delivery.state": () => ({ kind: "folder" }),
+      "delivery.state": () => ({ kind: "folder", unapplied: counts }),
       "workspace.applyPlan": () => ({
         status: "ok",
         folder: { state: "available" },
         headChanged: false,
-        entries: [clean("a.ts"), { category: "excluded", path: "link", change: "added", reason: "symlink" }],
-        counts: {
-          clean: 1,
-          alreadyApplied: 0,
-          conflict: 0,
-          excluded: 1,
-          folderMissing: 0,
-          unverified: 0,
-          total: 5,
-          unchecked: 3,
-          notCompared: 0,
-        },
+        entries: [
+          clean("a.ts"),
+          { category: "excluded", path: "link", change: "added", reason: "symlink" },
+          {
+            category: "conflict",
+            path: "b.ts",
+            change: "added",
+            reason: "content",
+            hint: { base, copy: file, folder: file },
+          },
+        ],
+        counts,
         truncated: true,
       }),
       "delivery.apply": () => ({ ...results.shift()!, notApplied: [] }),
@@ -185,13 +198,19 @@ describeWith("Chromium", "the changes of a thread", () => {
     await page.getByTestId("delivery-apply").click();
     const dialog = page.getByRole("dialog", { name: "Apply to your folder?" });
     await dialog.getByText("3 more changes did not fit into this list.").waitFor();
-    await dialog.getByText("1 other change is not applied").waitFor();
+    await dialog.getByText("2 other changes are not applied").waitFor();
     await dialog.getByRole("button", { name: "Apply 1 file" }).click();
     await dialog.getByText("1 not applied: a.ts (It changed again.)").waitFor();
     await dialog.getByRole("button", { name: "Apply 1 file" }).click();
     await page.getByText("Applied 1 file to your folder").waitFor();
     const entries = [{ path: "a.ts", action: "create", copyHash: "a".repeat(64) }];
     expect(bridge.requests("delivery.apply")).toEqual(Array(2).fill({ threadId: THREAD, entries }));
+
+    await page.getByTestId("delivery-apply").click();
+    await dialog.getByRole("button", { name: "Keep mine" }).click();
+    await expect
+      .poll(() => bridge.requests("delivery.apply").at(-1))
+      .toEqual({ threadId: THREAD, entries: [{ path: "b.ts", action: "keep" }] });
   });
 
   test("where not everything was compared, nobody reads that nothing has changed", async () => {

@@ -1,4 +1,4 @@
-import type { ConfirmedApplyEntry } from "#ipc/delivery.ts";
+import type { ApplyRequestEntry } from "#ipc/delivery.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { callOperation } from "../../base/call-operation.ts";
 
@@ -29,10 +29,13 @@ export function createDeliveryService(bridge: Pick<WindowBridge, "invoke">) {
 
     /** What applying the thread's copy to a plain folder would do. */
     plan: (threadId: string) => callOperation(bridge, "workspace.applyPlan", { threadId }),
-    apply: (threadId: string, entries: readonly ConfirmedApplyEntry[]) =>
+    apply: (threadId: string, entries: readonly ApplyRequestEntry[]) =>
       callOperation(bridge, "delivery.apply", {
         threadId,
-        entries: entries.map(({ path, action, copyHash }) => ({ path, action, copyHash })),
+        entries: entries.map((entry) => {
+          const { action, path } = entry;
+          return action === "keep" ? { path, action } : { path, action, copyHash: entry.copyHash };
+        }),
       }),
 
     commits: async (threadId: string, repoDir: string) =>

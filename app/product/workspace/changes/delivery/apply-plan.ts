@@ -6,6 +6,11 @@ import { EXCLUSION_TEXTS } from "./exclusion-texts.ts";
 
 type Plan = Extract<WorkspaceApplyPlan, { status: "ok" }>;
 
+/** Whether the person can keep their version of a file that both changed. */
+export function canKeep(entry: ApplyPlanEntry): boolean {
+  return entry.category === "conflict" && (entry.reason === "content" || entry.reason === "mode");
+}
+
 /** Compares the thread's copy with the person's folder each time the dialog opens. */
 export function useApplyPlan(open: Readonly<Ref<boolean>>, service: Pick<DeliveryService, "plan">, threadId: string) {
   const plan = shallowRef<Plan | null>(null);
@@ -29,7 +34,7 @@ export function useApplyPlan(open: Readonly<Ref<boolean>>, service: Pick<Deliver
     }
   }
   watch(open, read, { immediate: true });
-  return { plan, error };
+  return { plan, error, read };
 }
 
 const ACTIONS = { create: "Would be added", delete: "Would be deleted", update: "Would be updated" };

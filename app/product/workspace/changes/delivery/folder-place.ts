@@ -1,9 +1,9 @@
+import type { ApplyCounts } from "#ipc/workspace.ts";
 import type { Tone } from "#kit/tones.ts";
 import { counted } from "../../../shell/base/figure-texts.ts";
-import type { PlanCounts } from "./local-delivery.ts";
 
 /** How much of a thread's work a folder without Git has. Null when there is none. */
-export function folderPlace(counts: PlanCounts): { tone: Tone; text: string } | null {
+export function folderPlace(counts: ApplyCounts): { tone: Tone; text: string } | null {
   const { alreadyApplied, clean, conflict, unchecked, unverified } = counts;
   // What did not fit into the plan may hold anything.
   const more = unchecked > 0 ? ", maybe more" : "";

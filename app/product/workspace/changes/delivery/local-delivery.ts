@@ -12,7 +12,6 @@ import {
   watch,
 } from "vue";
 import type { CommitResult, DeliveryState, PullRequestResult, PushResult } from "#ipc/delivery.ts";
-import type { WorkspaceApplyPlan } from "#ipc/workspace.ts";
 import { copyText } from "#kit/copy-text.ts";
 import { toast } from "#kit/toast.ts";
 import { joinRefreshes } from "../../../shell/base/joined-refresh.ts";
@@ -26,7 +25,6 @@ import { pushTones, summarizePush } from "./push-summary.ts";
 import type { DeliveryBusy, DeliveryVerb, Refused } from "./work-places.ts";
 
 export type LocalDelivery = ReturnType<typeof createLocalDelivery>;
-export type PlanCounts = Extract<WorkspaceApplyPlan, { status: "ok" }>["counts"];
 export type CommitSelection = { repoId: string; sha: string };
 
 type LocalDeliveryOptions = {
@@ -62,7 +60,7 @@ export function createLocalDelivery(options: LocalDeliveryOptions) {
   const state = shallowRef<DeliveryState | null>(null);
   const error = shallowRef<string | null>(null);
   /** How the person's files that lie in no repository compare with the thread's. */
-  const folderCounts = shallowRef<PlanCounts | null>(null);
+  const folderCounts = computed(() => (state.value && "unapplied" in state.value && state.value.unapplied) || null);
   const busy = shallowRef<DeliveryBusy | null>(null);
   /** By verb and repository, since the last try. */
   const refusals = shallowReactive(new Map<string, Refused>());
@@ -77,9 +75,6 @@ export function createLocalDelivery(options: LocalDeliveryOptions) {
       const next = await service.state(threadId);
       // What did not change is not drawn anew.
       if (JSON.stringify(next) !== JSON.stringify(state.value)) state.value = next;
-      const isApplied = next.kind === "folder" || (next.kind === "git" && next.hasChangesBeside);
-      const plan = isApplied ? await service.plan(threadId) : null;
-      folderCounts.value = plan?.status === "ok" ? plan.counts : null;
       error.value = null;
     } catch (failure) {
       error.value = failureMessage(failure, "Could not read where the work of this thread is.");

@@ -21,6 +21,9 @@ export function createDeliveryService(bridge: Pick<WindowBridge, "invoke">) {
       callOperation(bridge, "delivery.merge", { threadId, repoDir, ...(target && { target }) }),
     push: (threadId: string, repoDirs?: readonly string[]) =>
       callOperation(bridge, "delivery.push", { threadId, ...some(repoDirs) }),
+    /** Brings a branch of the project's folder up to its remote. */
+    pull: (projectId: string, baseBranch: string | null) =>
+      callOperation(bridge, "projects.pull", { projectId, baseBranch }),
     pullRequest: (threadId: string, { repoDirs, draft }: { repoDirs?: readonly string[]; draft?: boolean } = {}) =>
       callOperation(bridge, "delivery.pullRequest", { threadId, ...some(repoDirs), ...(draft && { draft }) }),
     syncPullRequests: (threadId: string) => callOperation(bridge, "delivery.syncPullRequests", { threadId }),

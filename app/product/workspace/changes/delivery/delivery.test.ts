@@ -50,6 +50,7 @@ const repoOf = (more: Partial<RepoDeliveryState> = {}) =>
 const merged = { state: "merged", target: "main", sha: shaOf(9) } as const;
 const behind: MergeState = { state: "behind", target: "main", paths: [], morePaths: 0, newCommits: 1, undone: [] };
 const resolving = { state: "resolving", target: "main", message: "An agent resolves them." } as const;
+const blocked = { state: "blocked", reason: "dirty", target: "main", message: "Commit them first." } as const;
 const unchanged: Partial<RepoDeliveryState> = { commits: [], tipSha: null, merge: { state: "none" } };
 
 test.each<[Partial<RepoDeliveryState>, string | null, string | null, string | null]>([
@@ -78,9 +79,10 @@ test.each<[Partial<RepoDeliveryState>, string | null, string | null, string | nu
   [
     { remote, merge: behind, pullRequests: [pull({ status: "merged" })] },
     "merged",
-    "update from base — the project moved on",
-    null,
+    "pull what was merged on GitHub",
+    "Pull into main",
   ],
+  [{ merge: blocked }, null, "something is in the way of the merge", "Merge into main…"],
   // What was merged before the latest commit says nothing of that.
   [
     { remote, pullRequests: [pull({ status: "merged", headSha: shaOf(1) })] },
@@ -103,11 +105,14 @@ test("several repositories are told in numbers, and what blocks one comes first"
     repoOf({ dir: "b", merge: behind, branch: "other" }),
     repoOf({ dir: "c", uncommitted: true }),
     repoOf({ dir: "d", ...unchanged, branch: null }),
+    repoOf({ dir: "e", merge: blocked }),
   ];
-  expect(repoNextSteps(repos).map(({ repoId }) => repoId)).toEqual(["b", "a", "c"]);
-  expect(nextStepsSummary(countSteps(repos))).toBe("1 behind the project · 1 to commit · 1 to merge");
+  expect(repoNextSteps(repos).map(({ repoId }) => repoId)).toEqual(["b", "e", "a", "c"]);
+  expect(nextStepsSummary(countSteps(repos))).toBe(
+    "1 behind the project · 1 to commit · 1 to merge · 1 can’t be merged yet",
+  );
   expect(nextStepsSummary(countSteps([]))).toBe("Everything is up to date");
-  expect(summarizeRepos(repos)).toMatchObject({ totalRepos: 4, changedRepos: 3, branchLabel: null, branchCount: 2 });
+  expect(summarizeRepos(repos)).toMatchObject({ totalRepos: 5, changedRepos: 4, branchLabel: null, branchCount: 2 });
 });
 
 test("each place tells how much of the work it has, and what stops the rest", () => {
@@ -148,7 +153,6 @@ test("each place tells how much of the work it has, and what stops the rest", ()
   expect(placesOf({ leftOut: [{ path: "current", reason: "symlink" }] })[0]).toBe(
     "Not everything can be committed | 1 file not committed: current (A link)",
   );
-  const blocked = { state: "blocked", reason: "dirty", target: "main", message: "Commit them first." } as const;
   expect(placesOf({ merge: blocked })[1]).toBe("Your own work is in the way | Merge again | Commit them first.");
   expect(placesOf({}, "push")[2]).toBe("Not delivered | Push again | It said no.");
   expect(placesOf({ remote: { ...remote, refusal: "Push yourself." } })[2]).toBe(

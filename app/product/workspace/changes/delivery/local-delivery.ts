@@ -14,6 +14,7 @@ import {
 import type { CommitResult, DeliveryState, PullRequestResult, PushResult } from "#ipc/delivery.ts";
 import { copyText } from "#kit/copy-text.ts";
 import { toast } from "#kit/toast.ts";
+import { counted } from "../../../shell/base/figure-texts.ts";
 import { joinRefreshes } from "../../../shell/base/joined-refresh.ts";
 import { failureMessage } from "../../../shell/base/status/failure-message.ts";
 import type { DeliveryService } from "../../../shell/services/delivery/delivery-service.ts";
@@ -30,6 +31,8 @@ export type CommitSelection = { repoId: string; sha: string };
 type LocalDeliveryOptions = {
   threadId: string;
   service: DeliveryService;
+  /** The project of the thread, once that is known. */
+  projectId: Readonly<Ref<string | undefined>>;
   /** The person has the thread in view. */
   visible: Readonly<Ref<boolean>>;
   /** Changes when something about the thread may have changed. */
@@ -56,7 +59,7 @@ export function provideLocalDelivery(options: LocalDeliveryOptions): LocalDelive
 
 /** How far a thread's work has come home, and what the person does to bring it on. */
 export function createLocalDelivery(options: LocalDeliveryOptions) {
-  const { inFolder, isWorking, propose, service, showChanges, threadId, version, visible } = options;
+  const { inFolder, isWorking, propose, service, projectId, showChanges, threadId, version, visible } = options;
   const state = shallowRef<DeliveryState | null>(null);
   const error = shallowRef<string | null>(null);
   /** How the person's files that lie in no repository compare with the thread's. */
@@ -218,6 +221,24 @@ export function createLocalDelivery(options: LocalDeliveryOptions) {
     });
   }
 
+  /** Brings what was merged on GitHub into the person's own branch. */
+  function pull({ repoId, state: { dir, merge } }: WorkspaceRepo): Promise<void> {
+    return act({ verb: "pull", label: "Pulling…", repoId }, async () => {
+      const id = noteOf(dir);
+      try {
+        const target = "target" in merge ? merge.target : null;
+        const { repos: pulled } = await service.pull(projectId.value!, target);
+        const outcome = pulled.find((repo) => repo.dir === dir);
+        if (outcome?.status === "pulled")
+          toast.success(`Pulled ${counted(outcome.count, "commit")} into ${target}`, { id });
+        else if (outcome?.status === "refused") refuse("pull", dir, outcome);
+        else toast.show("There was nothing new to pull", { id });
+      } catch (failure) {
+        refuse("pull", dir, { message: failureMessage(failure, "Could not pull. Try again.") });
+      }
+    });
+  }
+
   function push(repo?: WorkspaceRepo): Promise<void> {
     return act({ verb: "push", label: "Pushing…", repoId: repo?.repoId ?? null }, async () => {
       try {
@@ -328,6 +349,7 @@ export function createLocalDelivery(options: LocalDeliveryOptions) {
     run(verb: DeliveryVerb, repo: WorkspaceRepo): Promise<void> {
       if (verb === "commit") return commit(repo);
       if (verb === "merge") return requestMerge(repo);
+      if (verb === "pull") return pull(repo);
       return verb === "push" ? push(repo) : openPr({ repos: [repo] });
     },
   };

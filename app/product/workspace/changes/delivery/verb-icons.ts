@@ -1,4 +1,4 @@
-import { PhArrowLineUp, PhGitCommit, PhGitMerge, PhGitPullRequest } from "@phosphor-icons/vue";
+import { PhArrowLineDown, PhArrowLineUp, PhGitCommit, PhGitMerge, PhGitPullRequest } from "@phosphor-icons/vue";
 import type { Component } from "vue";
 import type { DeliveryVerb } from "./work-places.ts";
 
@@ -7,4 +7,5 @@ export const verbIcons: Record<DeliveryVerb, Component> = {
   merge: PhGitMerge,
   push: PhArrowLineUp,
   "pull-request": PhGitPullRequest,
+  pull: PhArrowLineDown,
 };

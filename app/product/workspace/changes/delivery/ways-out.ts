@@ -1,7 +1,7 @@
 import type { MergeState } from "#ipc/delivery.ts";
 import { counted } from "../../../shell/base/figure-texts.ts";
 import type { NextStep } from "../repos/repo-status.ts";
-import { needsPullRequest, type WorkspaceRepo } from "../repos/workspace-repo.ts";
+import { isMergedElsewhere, needsPullRequest, type WorkspaceRepo } from "../repos/workspace-repo.ts";
 import type { DeliveryBusy, DeliveryVerb } from "./work-places.ts";
 
 /** A way to bring work on, or why it is closed. */
@@ -55,6 +55,17 @@ export function waysOut(repo: WorkspaceRepo, { busy, isWorking }: Standing): Way
       note: "pushes first",
       closed: nothing ?? (remote?.github ? (busyOnly(busy) ?? pullRequestObstacle(repo)) : "not on GitHub"),
     },
+    ...(isMergedElsewhere(repo)
+      ? [
+          {
+            verb: "pull" as const,
+            label: `Pull into ${target}`,
+            short: "Pull",
+            note: "what was merged on GitHub",
+            closed: busyOnly(busy),
+          },
+        ]
+      : []),
   ];
 }
 
@@ -85,11 +96,12 @@ export function wayFor({ hasChanges }: WorkspaceRepo, ways: readonly WayOut[], s
 
 /** The one step that comes next for the work of a repository. Null when nothing is left to do. */
 export function nextWay(repo: WorkspaceRepo, ways: readonly WayOut[]): WayOut | null {
-  const [commit, merge, push, pullRequest] = ways as [WayOut, WayOut, WayOut, WayOut];
+  const [commit, merge, push, pullRequest, pull] = ways as [WayOut, WayOut, WayOut, WayOut, WayOut?];
   if (repo.state.merge.state === "resolving") return merge;
   if (repo.hasChanges) return commit;
   if (repo.commitCount === 0) return null;
   if (repo.prs[0]?.status === "open") return repo.prs[0].needsUpdate ? pullRequest : null;
+  if (pull) return pull;
   if (repo.prs[0]?.status === "merged" || repo.projectGit === "merged") return null;
   return merge.closed && push.closed === null ? push : merge;
 }

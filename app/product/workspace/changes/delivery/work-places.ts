@@ -2,11 +2,11 @@ import type { MergeRefusal, PullRequestStatus } from "#ipc/delivery.ts";
 import type { Tone } from "#kit/tones.ts";
 import { counted } from "../../../shell/base/figure-texts.ts";
 import { pullRequestDisplay } from "../../../transcript/stages/pull-request-display.ts";
-import type { RepoPullRequest, WorkspaceRepo } from "../repos/workspace-repo.ts";
+import { isMergedElsewhere, type RepoPullRequest, type WorkspaceRepo } from "../repos/workspace-repo.ts";
 import { leftOutText } from "./exclusion-texts.ts";
 
 /** What a person can do to bring a repository's work on. */
-export type DeliveryVerb = "commit" | "merge" | "push" | "pull-request";
+export type DeliveryVerb = "commit" | "merge" | "push" | "pull-request" | "pull";
 
 /** What is under way now, and where: null means in all repositories. */
 export type DeliveryBusy = { verb: DeliveryVerb | "apply" | "close"; label: string; repoId: string | null };
@@ -114,6 +114,7 @@ function folderPlace(standing: Standing): WorkPlace {
   const place = { id: "folder", name: "Your folder" } as const;
   const mergeAction = (label: string) => ({ verb: "merge", label }) as const;
   if (isDoing(standing, "merge")) return { ...place, tone: "active", live: true, text: "Merging…" };
+  if (isDoing(standing, "pull")) return { ...place, tone: "active", live: true, text: "Pulling…" };
   const failed = refused("merge");
   switch (merge.state) {
     case "none":
@@ -150,6 +151,14 @@ function folderPlace(standing: Standing): WorkPlace {
           text: "Not merged",
           action: mergeAction("Merge again…"),
           reason: failed.message,
+        };
+      if (isMergedElsewhere(repo))
+        return {
+          ...place,
+          tone: "attention",
+          text: `${merge.target} lacks what was merged on GitHub`,
+          action: { verb: "pull", label: "Pull" },
+          reason: refused("pull")?.message,
         };
       if (merge.state === "behind")
         return {

@@ -2,7 +2,7 @@ import type { Tone } from "#kit/tones.ts";
 import { counted, numberText } from "../../../shell/base/figure-texts.ts";
 import { prStatusTone } from "../../../shell/base/status/status-tones.ts";
 import type { DeliveryVerb } from "../delivery/work-places.ts";
-import { isInConflict, needsPullRequest, type WorkspaceRepo } from "./workspace-repo.ts";
+import { isInConflict, isMergedElsewhere, needsPullRequest, type WorkspaceRepo } from "./workspace-repo.ts";
 
 export type RepoBadge = {
   kind: "conflict" | "pr_needs_update" | "dirty" | "pr_open" | "merged" | "committed" | "clean";
@@ -74,6 +74,7 @@ function nextStep(repo: WorkspaceRepo): Omit<NextStep, "repoId"> | null {
     detail: string | null = null,
   ) => ({ severity, title, detail, verb });
   if (isInConflict(repo)) return step("blocked", "resolve conflicts with the base branch", "merge");
+  if (isMergedElsewhere(repo)) return step("action", "pull what was merged on GitHub", "pull");
   if (repo.projectGit === "behind" && repo.commitCount > 0)
     return step("blocked", "update from base — the project moved on", "merge");
   if (repo.hasChanges) return step("action", "commit the changes", "commit", "not on a branch yet");
@@ -87,10 +88,15 @@ function nextStep(repo: WorkspaceRepo): Omit<NextStep, "repoId"> | null {
     );
   if (repo.projectGit === "ready" && repo.commitCount > 0)
     return step("action", "merge into the project", "merge", commits);
+  if (isBlocked(repo)) return step("blocked", "something is in the way of the merge", "merge", commits);
   if (current?.status === "open") return step("ready", `pull request #${current.number} is up to date`);
   if (current?.status === "merged" || repo.projectGit === "merged") return step("ready", "merged");
   return null;
 }
+
+/** The thread's commits can't go into the project now, and nothing else brings them on. */
+export const isBlocked = ({ commitCount, projectGit }: WorkspaceRepo): boolean =>
+  projectGit === "blocked" && commitCount > 0;
 
 export type StepCounts = {
   conflictRepos: number;
@@ -99,12 +105,15 @@ export type StepCounts = {
   prOpenRepos: number;
   prUpdateRepos: number;
   projectGitMergeableRepos: number;
+  pullRepos: number;
+  blockedRepos: number;
 };
 
 /** The steps of all repositories, in numbers. Each repository counts for the one that comes first. */
 export function countSteps(repos: readonly WorkspaceRepo[]): StepCounts {
   const conflicting = repos.filter(isInConflict);
-  const others = repos.filter((repo) => !conflicting.includes(repo));
+  const pulls = repos.filter((repo) => !conflicting.includes(repo) && isMergedElsewhere(repo));
+  const others = repos.filter((repo) => !conflicting.includes(repo) && !pulls.includes(repo));
   const behind = others.filter(({ commitCount, projectGit }) => projectGit === "behind" && commitCount > 0);
   const dirty = others.filter((repo) => !behind.includes(repo) && repo.hasChanges);
   const clean = others.filter((repo) => !behind.includes(repo) && !dirty.includes(repo));
@@ -118,6 +127,8 @@ export function countSteps(repos: readonly WorkspaceRepo[]): StepCounts {
     projectGitMergeableRepos: clean.filter(
       (repo) => !proposed.includes(repo) && repo.projectGit === "ready" && repo.commitCount > 0,
     ).length,
+    pullRepos: pulls.length,
+    blockedRepos: clean.filter((repo) => !proposed.includes(repo) && isBlocked(repo)).length,
   };
 }
 
@@ -130,6 +141,8 @@ export function nextStepsSummary(counts: StepCounts): string {
     [counts.prOpenRepos, `${pulls(counts.prOpenRepos)} to open`],
     [counts.prUpdateRepos, `${pulls(counts.prUpdateRepos)} to update`],
     [counts.projectGitMergeableRepos, "to merge"],
+    [counts.pullRepos, "to pull"],
+    [counts.blockedRepos, "can’t be merged yet"],
   ];
   const shown = parts.filter(([count]) => count > 0).map(([count, text]) => `${numberText(count)} ${text}`);
   return shown.join(" · ") || "Everything is up to date";

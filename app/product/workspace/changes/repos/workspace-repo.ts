@@ -17,7 +17,8 @@ export type WorkspaceRepo = {
   newCommitCount: number;
   /** Those that still say something about the thread's work, the one to show first. */
   prs: readonly RepoPullRequest[];
-  projectGit: "ready" | "behind" | "merged" | "none";
+  /** "blocked": something keeps its commits from the project. */
+  projectGit: "ready" | "behind" | "merged" | "blocked" | "none";
   /** All that the controller tells of it. */
   state: RepoDeliveryState;
 };
@@ -37,7 +38,7 @@ export function toWorkspaceRepo(state: RepoDeliveryState): WorkspaceRepo {
     commitCount: commits.length,
     newCommitCount: "newCommits" in merge ? merge.newCommits : merge.state === "merged" ? 0 : commits.length,
     prs: currentPullRequests(state),
-    projectGit: merge.state === "ready" || merge.state === "behind" || merge.state === "merged" ? merge.state : "none",
+    projectGit: merge.state === "resolving" ? "none" : merge.state,
     state,
   };
 }
@@ -58,6 +59,10 @@ export function needsPullRequest({ commitCount, projectGit, prs: [current], stat
   if (current) return current.needsUpdate || current.status === "closed";
   return projectGit !== "merged";
 }
+
+/** GitHub has merged all of the thread's commits, and the person's branch does not have them yet. */
+export const isMergedElsewhere = ({ projectGit, prs: [current] }: WorkspaceRepo): boolean =>
+  current?.status === "merged" && (projectGit === "ready" || projectGit === "behind");
 
 /** Conflicts with the branch that the work goes into are in the thread's copy. */
 export const isInConflict = ({ state }: WorkspaceRepo): boolean => state.merge.state === "resolving";

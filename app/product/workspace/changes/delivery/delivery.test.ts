@@ -96,7 +96,8 @@ test.each<[Partial<RepoDeliveryState>, string | null, string | null, string | nu
   const repo = repoOf(state);
   expect(repoDeliveryBadge(repo).label).toBe(label);
   expect(repoNextSteps([repo])[0]?.title ?? null).toBe(step);
-  expect(nextWay(repo, waysOut(repo, { busy: null, isWorking: false }))?.label ?? null).toBe(next);
+  for (const isWorking of [false, true])
+    expect(nextWay(repo, waysOut(repo, { busy: null, isWorking }))?.label ?? null).toBe(next);
 });
 
 test("several repositories are told in numbers, and what blocks one comes first", () => {

@@ -213,8 +213,10 @@ export function createLocalDelivery(options: LocalDeliveryOptions) {
           refuse("merge", dir, result);
         } else if (result.status === "resolving") {
           toast.show("The merge has conflicts", { id, description: result.message });
-        } else if (result.status === "merged") toast.success(`Merged into ${result.target}`, { id });
-        else toast.show(`${result.target} has these commits already`, { id });
+        } else if (result.status === "merged") {
+          // The person may look at another thread by now.
+          toast.success(`Merged ${repo.branchName} into ${result.target}`, { id });
+        } else toast.show(`${result.target} has these commits already`, { id });
       } catch (failure) {
         mergeRefusal.value = { message: failureMessage(failure, "Could not merge. Try again.") };
       }

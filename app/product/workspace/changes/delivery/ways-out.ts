@@ -96,12 +96,12 @@ export function wayFor({ hasChanges }: WorkspaceRepo, ways: readonly WayOut[], s
 
 /** The one step that comes next for the work of a repository. Null when nothing is left to do. */
 export function nextWay(repo: WorkspaceRepo, ways: readonly WayOut[]): WayOut | null {
-  const [commit, merge, push, pullRequest, pull] = ways as [WayOut, WayOut, WayOut, WayOut, WayOut?];
+  const [commit, merge, , pullRequest, pull] = ways as [WayOut, WayOut, WayOut, WayOut, WayOut?];
   if (repo.state.merge.state === "resolving") return merge;
   if (repo.hasChanges) return commit;
   if (repo.commitCount === 0) return null;
   if (repo.prs[0]?.status === "open") return repo.prs[0].needsUpdate ? pullRequest : null;
   if (pull) return pull;
   if (repo.prs[0]?.status === "merged" || repo.projectGit === "merged") return null;
-  return merge.closed && push.closed === null ? push : merge;
+  return merge;
 }

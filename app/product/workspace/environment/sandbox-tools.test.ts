@@ -102,6 +102,16 @@ describeWith("Chromium", "the tools for a thread's sandbox", () => {
     await page.getByText("setup log of web").waitFor();
   });
 
+  test("a log grows without a new look at the whole environment", async () => {
+    await open();
+    await button("Environment").click();
+    await button("Log of web").click();
+    await page.getByText("app log of web").waitFor();
+    bridge.answers["environment.status"] = () => new Promise(() => {});
+    bridge.answers["environment.logs"] = () => ({ content: "GET /hats 200" });
+    await page.getByText("GET /hats 200").waitFor();
+  });
+
   test("the database of a service is opened from it", async () => {
     environment = {
       ...environment,

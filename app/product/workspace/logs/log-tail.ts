@@ -1,4 +1,5 @@
 import { computed, ref, shallowRef, watch } from "vue";
+import { sleep } from "#shared/waiting.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import type { LogTarget } from "../../shell/services/environment/logs-view.ts";
 
@@ -16,20 +17,24 @@ type LogTailOptions = {
   target: () => LogTarget;
   view: () => LogKind;
   active: () => boolean;
+  /** Something may write it now. */
+  growing: () => boolean;
   /** Another value has the log read again. */
   version: () => unknown;
   host: Pick<LogHost, "tail">;
 };
 
-/** Reads the end of one log. Until it is there, what came with the log's status stands in for it. */
-export function useLogTail({ identity, target, view, active, version, host }: LogTailOptions) {
+const READ_AGAIN_MS = 1_500;
+
+/** Follows the end of one log. Until it is there, what came with the log's status stands in for it. */
+export function useLogTail({ identity, target, view, active, growing, version, host }: LogTailOptions) {
   const last = shallowRef<{ key: string; content: string } | null>(null);
   const loading = ref(false);
   const error = ref("");
   const key = computed(() => `${identity()}:${target().key}:${view()}`);
 
   watch(
-    [key, active, version],
+    [key, active, growing, version],
     async ([readKey, isActive], _before, onCleanup) => {
       const reading = new AbortController();
       const { signal } = reading;
@@ -37,13 +42,18 @@ export function useLogTail({ identity, target, view, active, version, host }: Lo
       loading.value = isActive;
       if (!isActive) return;
       error.value = "";
-      try {
-        const content = await host.tail(target(), view(), { signal });
-        if (!signal.aborted) last.value = { key: readKey, content };
-      } catch (reason) {
-        if (!signal.aborted) error.value = failureMessage(reason, "Could not read this log.");
-      }
-      if (!signal.aborted) loading.value = false;
+      do {
+        try {
+          const content = await host.tail(target(), view(), { signal });
+          if (!signal.aborted) last.value = { key: readKey, content };
+        } catch (reason) {
+          if (!signal.aborted) error.value = failureMessage(reason, "Could not read this log.");
+        }
+        if (signal.aborted) return;
+        loading.value = false;
+        // The status is read more seldom, and a line should be there when the person looks for it.
+        if (growing() && !error.value) await sleep(READ_AGAIN_MS, signal);
+      } while (growing() && !error.value && !signal.aborted);
     },
     { immediate: true },
   );

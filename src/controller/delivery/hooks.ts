@@ -101,7 +101,7 @@ const NOT_REACHED =
   /could not resolve host|no such host|name resolution|ENETUNREACH|ENOTCACHED|ERR_PNPM_NO_OFFLINE|in offline mode/i;
 /** A filter, too, can lack a key, and Git objects. */
 const FILTER_FAILED = /\b(?:clean|smudge|external) filter .*failed/i;
-const OBJECTS_MISSING = new RegExp(`promisor remote|${BORROWED}`, "i");
+const OBJECTS_MISSING = new RegExp(`promisor remote|cannot read object|${BORROWED}`, "i");
 
 function closedNote(program: "hook" | "filter" | "Git", next: string): string {
   return `Your ${program} ran over an agent’s work that nobody has looked at yet, so it got no network, and of your home folder only its tools. It needs more. Look at the changes, then ${next}. It said:`;

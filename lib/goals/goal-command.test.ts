@@ -17,13 +17,22 @@ test.each([
   expect(parseGoalCommand(args)).toEqual(expected);
 });
 
+test.each(["2,50", "5x", "12.5x", "€5", "=five", "1,0000"])("a budget of %j is refused, not left out", (amount) => {
+  const flag = amount.startsWith("=") ? `--budget${amount}` : `--budget ${amount}`;
+  expect(parseGoalCommand(`Sell hats ${flag}`)).toMatchObject({
+    kind: "error",
+    message: expect.stringContaining("Write the budget in dollars"),
+  });
+});
+
 test.each<[args: string, objective: string, criteria?: [text: string, checkKind: string][], budgetUsd?: number]>([
   ["pause now", "pause now"],
   ["--budget 5 pause", "pause", [], 5],
   ["--budget 5 --budget 6 x", "--budget 6 x", [], 5],
   ["Ship it --BUDGET $0.5", "Ship it", [], 0.5],
-  ["--budget 5x", "--budget 5x"],
-  ["--budget 12.5x", "--budget 12.5x"],
+  ["Sell hats --budget $1,000", "Sell hats", [], 1_000],
+  ["Sell hats --budget=$5, then shoes", "Sell hats , then shoes", [], 5],
+  ["Give the CLI a --budget option", "Give the CLI a --budget option"],
   ["Fix\nDone when the tests pass", "Fix\nDone when the tests pass"],
   [
     "--budget $12.50 Ship the export\nDone when:\n- CSV download works\n- tests pass\nKeep the old API.\n- stray bullet",

@@ -21,8 +21,10 @@ export const GOAL_USAGE =
 
 const SUBCOMMANDS = ["status", "pause", "resume", "clear"] as const;
 
-/** An amount that runs on, as in "5x", is none, nor is its beginning. */
-const BUDGET_FLAG_RE = /--budget\s+\$?(\d+(?:\.\d+)?)(?!\w|\.\d)/i;
+const BUDGET_USAGE = "Write the budget in dollars, such as `--budget 5` or `--budget $12.50`.";
+const BUDGET_FLAG_RE = /--budget(?:\s+|=)\$?(\d{1,3}(?:,\d{3})+(?:\.\d+)?|\d+(?:\.\d+)?)(?!\w|[.,]\d)/i;
+/** An amount that can't be read must not pass for none, or for its beginning: the person relies on their limit. */
+const ANY_BUDGET_RE = /--budget(?:=|\s+[^\s\w]*\d)/i;
 
 // Both read a trimmed line.
 const CRITERIA_SECTION_RE = /^(?:done\s+when|(?:(?:acceptance|success)\s+)?criteria)\s*(?::\s*(.*))?$/is;
@@ -36,7 +38,8 @@ export function parseGoalCommand(rawArgs: string): GoalCommand {
 
   const text = args.replace(BUDGET_FLAG_RE, "").trim();
   if (!text) return { kind: "error", message: GOAL_USAGE };
-  const amount = BUDGET_FLAG_RE.exec(args)?.[1];
+  const amount = BUDGET_FLAG_RE.exec(args)?.[1]?.replaceAll(",", "");
+  if (amount === undefined && ANY_BUDGET_RE.test(args)) return { kind: "error", message: BUDGET_USAGE };
   const { objective, criteria } = splitCriteria(text);
 
   const checked = goalDraftCriteriaInputSchema.safeParse(

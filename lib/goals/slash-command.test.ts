@@ -2,15 +2,15 @@ import { expect, test } from "vitest";
 import { goalPromptForModel, parseGoalSlashCommand } from "./slash-command.ts";
 
 test.each([
-  ["Please /goal ship it", "Please ship it"],
   ["ship it /goal", "ship it"],
-  ["/GOAL \t ship it\n/goal\nDone when: it is out", "ship it\n\nDone when: it is out"],
+  ["\n/GOAL \t ship it\nDone when: it is out", "ship it\nDone when: it is out"],
+  ["/goal answer GET /goal with 200", "answer GET /goal with 200"],
   ["/goal", ""],
 ])("the arguments of %j are %j", (text, args) => {
   expect(parseGoalSlashCommand(text)).toEqual({ slug: "goal", args });
 });
 
-test.each(["Use /goals to ship it", "See docs/goal", "ship it"])("%j carries no command", (text) => {
+test.each(["Use /goals to ship it", "See docs/goal", "Why does GET /goal answer 404?", "ship it"])("%j carries no command", (text) => {
   expect(parseGoalSlashCommand(text)).toBe(null);
   expect(goalPromptForModel(text)).toBe(text);
 });

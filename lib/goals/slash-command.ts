@@ -1,7 +1,7 @@
-/** The command word with the blanks after it. */
-const GOAL_TOKEN = /(?<!\S)\/goal(?!\S)[ \t]*/gi;
+/** The command word, where the prompt begins or ends. In between it is only mentioned, as in a log of requests. */
+const GOAL_TOKEN = /^\s*\/goal(?!\S)|(?<!\S)\/goal\s*$/gi;
 
-/** The arguments of the `/goal` command that a prompt carries anywhere, or null. */
+/** The arguments of the `/goal` command that a prompt carries, or null. */
 export function parseGoalSlashCommand(text: string): { slug: "goal"; args: string } | null {
   const args = text.replace(GOAL_TOKEN, "");
   return args === text ? null : { slug: "goal", args: args.trim() };

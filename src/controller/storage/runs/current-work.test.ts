@@ -35,7 +35,7 @@ test.each([
   ["a picture", {}, ["image/png"], [true, false]],
   ["a drawing", {}, ["image/svg+xml"], [false, false]],
   ["a picture and a document", {}, ["image/png", "application/pdf"], [false, false]],
-  ["a goal", { prompt: "Please /goal ship it" }, [], [false, false]],
+  ["a goal", { prompt: "/goal ship it" }, [], [false, false]],
   ["a test of everything", { prompt: "/deep-test" }, [], [false, false]],
   ["a live preview", { previewContext: { clientId: randomUUID() } }, [], [true, true]],
   ["leave to open one", { previewContext: { clientId: randomUUID(), openOnCommand: true } }, [], [false, false]],

@@ -51,6 +51,12 @@ export class LocalThreadWakeups {
     );
   }
 
+  /** The wake-up for which the thread waits. After a prompt of the person it waits no longer. */
+  awaited(threadId: string): Wakeup | null {
+    const [wakeup] = this.#select("state = 'pending' AND kind = 'wakeup' AND thread_id = ?", threadId);
+    return wakeup && !this.personPromptedSince(threadId, wakeup.createdAt) ? wakeup : null;
+  }
+
   /** What should have fired by now, the soonest first. */
   due(now: Date): Wakeup[] {
     return this.#select(`${CAN_FIRE} AND next_fire_at <= ? ORDER BY next_fire_at`, now.toISOString());

@@ -24,7 +24,7 @@ export type Verification = {
 /** Who accepts criteria here: the person at this Mac. */
 const LOCAL_OWNER = "local";
 
-const UNCHECKED = "status = 'unknown', evidence_json = NULL, last_checked_run_id = NULL";
+const UNPROVEN = "status = 'unknown', evidence_json = NULL";
 
 type GoalCriteriaOptions = { database: Database; rows: GoalRows; finder: GoalFinder; states: GoalStates };
 
@@ -53,7 +53,10 @@ export class GoalCriteria {
     return this.#replace(criteria, "id = :goalId AND thread_id = :threadId", { goalId, threadId });
   }
 
-  /** Records which criteria the agent holds to be done. That proves nothing, but taking a mark back ends a proof. */
+  /**
+   * Records which criteria the agent holds to be done. That proves nothing, but taking a mark back ends a proof. Marking
+   * again what a check has already looked at is no progress, or a goal that gets nowhere would take all its turns.
+   */
   reportProgress(threadId: string, reports: readonly ProgressReport[]): void {
     this.#database.atomically(() => {
       const goal = this.#rows.find("thread_id = ? AND state = 'pursuing'", threadId);
@@ -62,9 +65,11 @@ export class GoalCriteria {
       if (new Set(named).size < named.length) throw new GoalConflict("Each criterion may be reported only once.");
 
       reports.forEach(({ done }, index) => {
-        this.#set(named[index]!.id, done ? "agent_done = 1" : `agent_done = 0, ${UNCHECKED}`);
+        this.#set(named[index]!.id, done ? "agent_done = 1" : `agent_done = 0, ${UNPROVEN}`);
       });
-      if (named.some(({ agentDone }, index) => agentDone !== reports[index]!.done)) {
+      const isNew = ({ agentDone, lastCheckedRunId }: Criterion, index: number) =>
+        reports[index]!.done && !agentDone && lastCheckedRunId === null;
+      if (named.some(isNew)) {
         this.#rows.change(
           "no_progress_turns = 0, last_diff_fingerprint = NULL",
           { where: "id = :id" },
@@ -98,7 +103,7 @@ export class GoalCriteria {
   resetForCheck(goalId: string, criterionIds: readonly string[]): boolean {
     return this.#database.atomically(() => {
       if (!this.#finder.pursuing(goalId)) return false;
-      for (const id of criterionIds) this.#set(id, UNCHECKED);
+      for (const id of criterionIds) this.#set(id, `${UNPROVEN}, last_checked_run_id = NULL`);
       return true;
     });
   }

@@ -97,7 +97,7 @@ test("whoever acts on an older state changes nothing", async () => {
   expect(goals.markState(goal.id, "achieved", null)).toMatchObject({ endedAt: expect.any(String) });
 });
 
-test("the agent's marks reset what they take back, and count as progress only when they change", async () => {
+test("the agent's marks reset what they take back, and count as progress before a check has looked", async () => {
   const { create, goals, judge, marks, threadId } = await open();
   const goal = create();
   const standstill = () => goals.recordLoopProgress({ goalId: goal.id, noProgressTurns: 1, diffFingerprint: "a" });
@@ -105,9 +105,9 @@ test("the agent's marks reset what they take back, and count as progress only wh
     const { noProgressTurns, lastDiffFingerprint } = goals.live(threadId)!;
     return [noProgressTurns, lastDiffFingerprint];
   };
-  judge(goal, "proven", "proven");
   standstill();
   goals.reportProgress(threadId, [{ id: ` ${goal.criteria[0]!.id.toUpperCase()}`, done: true }]);
+  judge(goal, "proven", "proven");
   expect([marks(), progress()]).toEqual([
     [
       ["proven", true],
@@ -117,10 +117,12 @@ test("the agent's marks reset what they take back, and count as progress only wh
   ]);
   standstill();
   goals.recordLoopProgress({ goalId: goal.id, noProgressTurns: 2, diffFingerprint: null });
-  goals.reportProgress(threadId, [
-    { ordinal: 1, done: true },
-    { ordinal: 2, done: false },
-  ]);
+  for (const done of [true, false]) {
+    goals.reportProgress(threadId, [
+      { ordinal: 1, done: true },
+      { ordinal: 2, done },
+    ]);
+  }
   expect([marks(), progress()]).toEqual([
     [
       ["proven", true],
@@ -249,7 +251,8 @@ test("a stopped goal goes on with a run, within its limits", async () => {
   vi.setSystemTime(2_000);
   const goal = create({ budgetUsd: 5, maxTurns: 2 });
   const resume = (busy = false, runId = "") => goals.resumeWithRun(threadId, runId, busy);
-  expect(resume).toThrow("No paused goal to resume.");
+  expect(() => resume(true)).toThrow("No paused goal to resume.");
+  expect(resume()).toMatchObject({ state: "pursuing" });
   goals.pause(threadId);
   expect(() => resume(true)).toThrow("Wait for the current work to stop before resuming the goal.");
   const run = submit();

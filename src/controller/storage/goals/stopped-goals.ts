@@ -6,7 +6,7 @@ import { IS_LIVE } from "../runs/run-kinds.ts";
 import type { Goal } from "./goal.ts";
 import type { GoalFinder } from "./goal-finder.ts";
 import type { GoalRows } from "./goal-rows.ts";
-import { IS_STOPPED_GOAL } from "./goal-rows.ts";
+import { IS_LIVE_GOAL, IS_STOPPED_GOAL } from "./goal-rows.ts";
 import type { GoalStates } from "./goal-states.ts";
 
 export type GoalSettings = {
@@ -55,17 +55,20 @@ export class StoppedGoals {
     });
   }
 
-  /** Takes the thread's stopped goal up again with the run that the same transaction accepts. */
+  /**
+   * Takes the thread's goal up again with the run that the same transaction accepts: one that was stopped, or one that is
+   * pursued but on which nothing works any more.
+   */
   resumeWithRun(threadId: string, runId: string, busy: boolean): Goal {
     return this.#database.atomically(() => {
-      const goal = this.#rows.find(`thread_id = ? AND ${IS_STOPPED_GOAL}`, threadId);
-      if (!goal) throw new GoalConflict("No paused goal to resume.");
-      if (busy || this.#hasLiveRun(threadId, runId))
-        throw new GoalConflict("Wait for the current work to stop before resuming the goal.");
+      const goal = this.#rows.find(`thread_id = ? AND ${IS_LIVE_GOAL}`, threadId);
+      const isAtWork = busy || this.#hasLiveRun(threadId, runId);
+      if (!goal || (goal.state === "pursuing" && isAtWork)) throw new GoalConflict("No paused goal to resume.");
+      if (isAtWork) throw new GoalConflict("Wait for the current work to stop before resuming the goal.");
       const { budgetUsd, maxTurns, startedAt, turnsUsed } = goal;
       if (turnsUsed >= maxTurns || (budgetUsd !== null && this.#finder.spendUsd(threadId, startedAt) >= budgetUsd))
         throw new GoalConflict("Adjust the goal limits before resuming.");
-      return this.#states.resume(threadId)!;
+      return goal.state === "pursuing" ? goal : this.#states.resume(threadId)!;
     });
   }
 

@@ -32,6 +32,14 @@ async function take(page: PreviewedPage, command: string, args: Record<string, u
   return await look(page, `data:image/png;base64,${(data as { image: string }).image}`);
 }
 
+test("takes a picture also where the browser decodes none, as in a page that it does not show", async () => {
+  const page = await pages.open(
+    `<script>HTMLImageElement.prototype.decode = () => new Promise(() => {})</script>${TALL}`,
+  );
+  expect(await take(page, "browser_screenshot", { agent: true })).toMatchObject({ colors: ["blue", "blue"] });
+  expect(await page.frame.evaluate("/native code/.test(Image)")).toBe(true);
+});
+
 test.each(["", "<!doctype html>"])("takes what shows, and the whole page (%s)", async (doctype) => {
   const page = await pages.open(doctype + TALL, { deviceScaleFactor: 2 });
   await page.frame.evaluate("scrollTo(0, 700)");

@@ -3,6 +3,7 @@ import { messageOf } from "../core/message-of.ts";
 import type { PagePictures } from "../core/parts.ts";
 import type { WindowLink } from "../core/window-link.ts";
 import { isTransparentColor } from "../page/visibility.ts";
+import { withLoadedImages } from "./loaded-images.ts";
 import type { PictureLibraryLoader, PictureOptions } from "./picture-library.ts";
 import { selectArea } from "./select-area.ts";
 import { withWholePage } from "./whole-page.ts";
@@ -53,17 +54,19 @@ export class DrawnPictures implements PagePictures {
   async #draw(format: unknown, options: Partial<PictureOptions>): Promise<string> {
     const library = await this.#library.load();
     const draw = format === "png" ? library.toPng : library.toJpg;
-    const { src } = await draw(document.body, {
-      embedFonts: false,
-      quality: 0.85,
-      scale: 1,
-      dpr: 1,
-      backgroundColor: pageColor(),
-      // Draws everything anew each time. Without the two, the library warns in the page's console of many pictures.
-      burst: true,
-      invalidate: true,
-      ...options,
-    });
+    const { src } = await withLoadedImages(() =>
+      draw(document.body, {
+        embedFonts: false,
+        quality: 0.85,
+        scale: 1,
+        dpr: 1,
+        backgroundColor: pageColor(),
+        // Draws everything anew each time. Without the two, the library warns in the page's console of many pictures.
+        burst: true,
+        invalidate: true,
+        ...options,
+      }),
+    );
     return src;
   }
 }

@@ -65,5 +65,6 @@ test.each(["not json", '[{"name": "Wrong sum"}]'])("instead of the list %s the p
   ]);
   expect(parseFindings("Tests", "STATUS: clean")).toEqual([]);
   expect(parseFindings("Tests", "All bad")[0]).toMatchObject({ title: "All bad" });
-  expect([parseReviewerStatus("status: CLEAN"), parseReviewerStatus("Hm.")]).toEqual(["clean", "findings"]);
+  const statuses = ["status: CLEAN", "### Wrong sum", "No findings."].map(parseReviewerStatus);
+  expect(statuses).toEqual(["clean", "findings", null]);
 });

@@ -125,11 +125,14 @@ export function fencedToStructured(dimensionLabel: string, findings: readonly Fi
 /** Some models emphasise it. */
 const STATUS_LINE = /\s*^[\s*`]*STATUS:[\s*`]+(clean|findings)\b.*$/im;
 
-/** Whether a reviewer found something. One that says neither is taken to have. */
-export function parseReviewerStatus(text: string): "clean" | "findings" {
+const FINDING_HEADING = /^###\s/m;
+
+/** Whether a reviewer found something; null for an answer in words that may say either. */
+export function parseReviewerStatus(text: string): "clean" | "findings" | null {
   const fenced = extractFindingsFence(text);
   if (fenced) return fenced.length === 0 ? "clean" : "findings";
-  return STATUS_LINE.exec(text)?.[1]?.toLowerCase() === "clean" ? "clean" : "findings";
+  const stated = STATUS_LINE.exec(text)?.[1]?.toLowerCase() as "clean" | "findings" | undefined;
+  return stated ?? (FINDING_HEADING.test(text) ? "findings" : null);
 }
 
 /** What a reviewer found: from the list for programs, or else from its prose. */
@@ -140,7 +143,7 @@ export function parseFindings(dimensionLabel: string, text: string): StructuredF
   if (!prose) return [];
   const blocks = prose
     .split(/^(?=###\s)/m)
-    .filter((block) => /^###\s/.test(block))
+    .filter((block) => FINDING_HEADING.test(block))
     .map((block) => block.trim());
   return (blocks.length > 0 ? blocks : [prose]).map((block) => toStructured(dimensionLabel, block));
 }

@@ -8,8 +8,14 @@ const MAX_FINDING_BODY_CHARS = 2_000;
 /** The most severe first. */
 const SEVERITIES: readonly FindingSeverity[] = ["blocker", "major", "minor"];
 
-/** What all reviewers of a panel found together. */
-export type ReviewResult = { status: "clean" | "findings"; text: string; findingCount: number };
+/** What all reviewers of a panel found together. "partial": those who answered found nothing, but not all did. */
+export type ReviewResult = {
+  status: "clean" | "findings" | "partial";
+  text: string;
+  findingCount: number;
+  /** Who did not answer. */
+  reason?: string;
+};
 
 /** Puts the findings of all reviewers into one list, the worst first and what several agree on before the rest. */
 export function mergeReviews(reported: readonly StructuredFinding[]): ReviewResult {
@@ -29,6 +35,20 @@ export function mergeReviews(reported: readonly StructuredFinding[]): ReviewResu
     text: resultText(kept, ranked.length - kept.length),
     findingCount: kept.length,
   };
+}
+
+/** The same for a panel of which some have not answered: perhaps nobody looked at what they look for. */
+export function mergePartialReviews(
+  reported: readonly StructuredFinding[],
+  { count, silent }: { count: number; silent: readonly string[] },
+): ReviewResult {
+  const result = mergeReviews(reported);
+  if (silent.length === 0) return result;
+  const names = new Intl.ListFormat("en").format(silent);
+  const reason = `Only ${count - silent.length} of ${count} reviewers answered. Nothing came from ${names}.`;
+  return result.status === "clean"
+    ? { status: "partial", text: reason, findingCount: 0, reason }
+    : { ...result, reason };
 }
 
 /** Two reviewers that report the same word for word have one finding. */

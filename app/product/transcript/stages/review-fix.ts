@@ -35,7 +35,7 @@ export function useReviewFix({ review, stateFor }: ReviewFixOptions) {
     if (hasBroken.value) return "The fix ended before it was done.";
     if (fix.value) return null;
     if (artifactOf(review.value, "code_review.fix_skipped"))
-      return "This thread is pinned to Ask mode, so no fix started by itself.";
+      return "This thread only answers or plans, so no fix started by itself.";
     return page.inFolder?.value ? "This thread works in your folder, so no fix started by itself." : null;
   });
   /** What they changed. Until then small things are left out, unless there is nothing else. */

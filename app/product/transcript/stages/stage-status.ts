@@ -29,7 +29,8 @@ function reviewOf(stage: StageRun, state?: TranscriptState): ReviewResult | null
   }
   const answer = state?.result?.finalMessage;
   if (!answer || !stage.botSlug || !REVIEWER.test(stage.botSlug)) return null;
-  return { status: parseReviewerStatus(answer), findings: parseFindings("", answer).length };
+  const said = parseReviewerStatus(answer);
+  return said && { status: said, findings: parseFindings("", answer).length };
 }
 
 const findingsText = (findings: number | null) => (findings === null ? "findings" : counted(findings, "finding"));
@@ -79,6 +80,7 @@ export function stageStatus(
   if (review?.status === "skipped") return done("skipped", "neutral");
   if (review?.status === "clean") return done("clean");
   if (review?.status === "findings") return done(findingsText(review.findings), "attention");
+  if (review?.status === "partial") return done("partly reviewed", "attention");
   if (review?.status === "error") return done("failed", "danger");
   return done("complete");
 }
@@ -117,6 +119,7 @@ export function groupStatus({ kind, stages }: Exclude<StageItem, { kind: "stage"
   const result = review && reviewOf(review);
   if (!result) return { text: "complete", tone: "success" };
   if (result.status === "findings") return { text: findingsText(result.findings), tone: "attention" };
+  if (result.status === "partial") return { text: "partly reviewed", tone: "attention" };
   if (result.status === "error") return { text: "failed", tone: "danger" };
   return result.status === "skipped" ? { text: "skipped", tone: "neutral" } : { text: "No findings", tone: "success" };
 }

@@ -1,6 +1,6 @@
 import { type PanelPace, runStaggeredPanel } from "#lib/agent-runs/code-review-stage/panel-scheduling.ts";
 import type { ReviewResult } from "#lib/agent-runs/code-review-stage/review-core.ts";
-import { mergeReviews } from "#lib/agent-runs/code-review-stage/review-core.ts";
+import { mergePartialReviews } from "#lib/agent-runs/code-review-stage/review-core.ts";
 import type { RepoDiff } from "#lib/agent-runs/code-review-stage/review-scope.ts";
 import { fingerprintDiffs } from "#lib/agent-runs/code-review-stage/review-scope.ts";
 import { reviewerPrompts } from "#lib/agent-runs/code-review-stage/reviewer-prompt.ts";
@@ -65,7 +65,9 @@ export class ReviewPanel {
     signal.throwIfAborted();
 
     const answers = outcomes.flatMap((outcome) => ("findings" in outcome ? [outcome.findings] : []));
-    const result = answers.length > 0 ? mergeReviews(answers.flat()) : null;
+    const silent = reviewers.filter((_, at) => "failure" in outcomes[at]!).map(({ label }) => label);
+    const panel = { count: reviewers.length, silent };
+    const result = answers.length > 0 ? mergePartialReviews(answers.flat(), panel) : null;
     this.#store(run.id, result, prepared.diffs);
     if (result) return result;
     const failures = outcomes.flatMap((outcome) => ("failure" in outcome && outcome.failure ? [outcome.failure] : []));
@@ -120,7 +122,7 @@ export class ReviewPanel {
 
   #store(runId: string, result: ReviewResult | null, diffs: readonly RepoDiff[]): void {
     const { artifacts } = this.#options;
-    const { findingCount = 0, status = "findings", text = "" } = result ?? {};
+    const { findingCount = 0, reason, status = "findings", text = "" } = result ?? {};
     const terminatedBy = result ? status === "clean" && "clean" : "error";
     artifacts.upsert(runId, REVIEW_ARTIFACTS.result, {
       ...ONE_PASS,
@@ -133,6 +135,7 @@ export class ReviewPanel {
     artifacts.upsert(runId, REVIEW_ARTIFACTS.summary, {
       status: result ? status : "error",
       findingCount,
+      ...(reason && { reason }),
       ...ONE_PASS,
       label: "Review panel",
       ...SELECTION,

@@ -17,6 +17,15 @@ import { ONE_PASS, REVIEW_ARTIFACTS, REVIEW_COMPLETE, stoppedEnd } from "./live-
 const TIMEOUT_MS = 30 * 60_000;
 const MAX_MESSAGE = 2_000;
 
+const UNREADABLE: ReviewerEnd = {
+  status: "error",
+  event: {
+    code: "REVIEWER_UNREADABLE",
+    message:
+      "This reviewer's answer could not be read: it has no list of findings, and does not say that there are none.",
+  },
+};
+
 /** What all reviewers of a panel share. */
 export type ReviewerWork = {
   target: RunTarget;
@@ -62,6 +71,7 @@ export class ReviewerRuns {
       const outcome = await this.#ask(id, review, reviewer, work, signal);
       text = outcome.text;
       end = reviewerEnd(outcome, signal);
+      if (end.status === "done" && !parseReviewerStatus(text)) end = UNREADABLE;
       if (end.status === "error") this.#logFailure(id, label, outcome);
     } catch (error) {
       if (!signal.aborted) log(`Review step ${id} (${label}) failed; the review goes on without it.`, error);
@@ -69,7 +79,7 @@ export class ReviewerRuns {
       end = signal.aborted ? stoppedEnd(signal) : { status: "error", event: { code: "REVIEWER_FAILED", message } };
     }
     const isAnswered = end.status === "done";
-    const status = isAnswered ? parseReviewerStatus(text) : "error";
+    const status = (isAnswered && parseReviewerStatus(text)) || "error";
     // The words with which a reviewer says that all is well are no finding.
     const findings = status === "findings" ? parseFindings(label, text) : [];
     this.#summarize(id, label, status, findings.length);

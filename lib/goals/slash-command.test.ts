@@ -10,10 +10,13 @@ test.each([
   expect(parseGoalSlashCommand(text)).toEqual({ slug: "goal", args });
 });
 
-test.each(["Use /goals to ship it", "See docs/goal", "Why does GET /goal answer 404?", "ship it"])("%j carries no command", (text) => {
-  expect(parseGoalSlashCommand(text)).toBe(null);
-  expect(goalPromptForModel(text)).toBe(text);
-});
+test.each(["Use /goals to ship it", "See docs/goal", "Why does GET /goal answer 404?", "ship it"])(
+  "%j carries no command",
+  (text) => {
+    expect(parseGoalSlashCommand(text)).toBe(null);
+    expect(goalPromptForModel(text)).toBe(text);
+  },
+);
 
 test("a model reads plain words instead of the command", () => {
   expect(goalPromptForModel("Resume /goal ")).toBe("Resume work on this thread’s standing goal.");

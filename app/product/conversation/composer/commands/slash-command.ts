@@ -51,8 +51,8 @@ export const BUILTIN_SLASH_COMMANDS: readonly SlashCommand[] = [
     "review",
     "Review",
     "<scope>",
-    "Enable staged code review, then review code, a PR, or a proposed change.",
-    "Call the `enable_code_review` tool to enable staged code review for this thread. Then review this carefully. Focus on correctness, regressions, security/privacy issues, and missing tests. Prioritize actionable findings.",
+    "Review code, a PR, or a proposed change.",
+    "Review this carefully. Focus on correctness, regressions, security/privacy issues, and missing tests. Prioritize actionable findings.",
   ),
   builtIn(
     "debug",

@@ -1,5 +1,5 @@
 import { hash } from "node:crypto";
-import { readdir, readFile, readlink, rm } from "node:fs/promises";
+import { readdir, readFile, readlink, rm, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { writeLimit } from "#lib/agent-engines/engine/place-limit.ts";
@@ -143,6 +143,25 @@ test("what the person's Git makes of a large file is what the copy gets, and no 
   if (result.status !== "updated") throw new Error(JSON.stringify(result));
   expect(await filesIn(thread.copyRoot)).toMatchObject({ "a.psd": "picture 2\n" });
   expect((await copyChanges(thread.copyRoot, result.checkpoint)).files).toMatchObject([{ path: "own" }]);
+});
+
+test("a file that only the repository's own filter can read comes from the folder, or not at all", async () => {
+  const start = { ".gitattributes": "*.enc filter=secret\n", "a.enc": "stored:1\n", "b.enc": "stored:1\n" };
+  const thread = await behind(start, { own: "" }, {});
+  const { copyRoot, git: run, root } = thread;
+  run("config", "filter.secret.clean", "sed 's/^stored://;s/^/stored:/'");
+  run("config", "filter.secret.smudge", "sed s/^stored://");
+  for (const path of ["a.enc", "b.enc"]) await putFile(root, path, "2\n");
+  // Git looks closer at what it takes up at the very moment of a change.
+  await utimes(join(root, "a.enc"), 1, 1);
+  run("commit", "--quiet", "--all", "--message=Filtered");
+  await putFile(root, "b.enc", "mine\n");
+  expect(run("cat-file", "blob", "main:a.enc")).toBe("stored:2");
+  const result = await thread.update();
+  if (result.status !== "updated") throw new Error(JSON.stringify(result));
+  expect((await copyChanges(copyRoot, result.checkpoint)).files).toMatchObject([{ path: "own" }]);
+  expect(result.checkpoint.skipped).toMatchObject([{ path: "b.enc" }]);
+  expect(await filesIn(copyRoot)).toEqual({ ".gitattributes": start[".gitattributes"], own: "", "a.enc": "2\n" });
 });
 
 /** The files of a folder, with what they hold, or where they lead. */

@@ -6,7 +6,7 @@ import type { CopiedFile } from "../workspace/copies/folder-copy.ts";
 import { FolderCopy } from "../workspace/copies/folder-copy.ts";
 import type { GitFile } from "../workspace/git/git-files.ts";
 import { readCommit, steersCheckout } from "../workspace/git/git-files.ts";
-import type { Checkpoint } from "../workspace/records.ts";
+import type { Checkpoint, Skipped } from "../workspace/records.ts";
 import { isAtOrBelow } from "../workspace/repo-paths.ts";
 
 export type CheckpointMove = {
@@ -44,7 +44,8 @@ export async function moveCheckpoint(move: CheckpointMove, taken: readonly Copie
   await using folder = await mkdtempDisposable(join(scratchRoot, "files-"));
   const known = { files: fromCopied(taken, "version"), gitBlobs: fromCopied(taken, "blob") };
   const wanted = changed.filter((path) => after.files.has(path));
-  for (const { path, version, blob } of await takeOut({
+  const problems: Skipped[] = [];
+  for (const { path, version, blob, problem } of await takeOut({
     ...move,
     files: after.files,
     wanted,
@@ -53,13 +54,17 @@ export async function moveCheckpoint(move: CheckpointMove, taken: readonly Copie
   })) {
     files.set(path, doubled.has(path) ? null : version);
     if (blob) gitBlobs.set(path, blob);
+    if (problem) problems.push({ path, reason: problem });
   }
   const isChanged = new Set(changed);
+  const skipped = [...checkpoint.skipped.filter(({ path }) => !isChanged.has(path)), ...problems];
   return {
     ...checkpoint,
     head: to,
     files: Object.fromEntries(files),
     gitBlobs: Object.fromEntries(gitBlobs),
+    skipped,
+    skippedCount: checkpoint.skippedCount - checkpoint.skipped.length + skipped.length,
     ...(checkpoint.untracked && { untracked: checkpoint.untracked.filter((path) => !isChanged.has(path)) }),
   };
 }

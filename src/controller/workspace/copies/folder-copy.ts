@@ -9,6 +9,7 @@ import { identityOf, SourceLook } from "../folders/source-look.ts";
 import { blobDigest } from "../git/blob-digest.ts";
 import { checkOutFiles } from "../git/commit-files.ts";
 import { steersCheckout } from "../git/git-files.ts";
+import { filteredFiles } from "../git/own-filters.ts";
 import type { Checkpoint, FileVersion } from "../records.ts";
 import { SYMLINK_MODE } from "../records.ts";
 import { workspacePathOf } from "../repo-paths.ts";
@@ -16,6 +17,7 @@ import type { PlannedFile, RepositoryPlan } from "./copy-plan.ts";
 import { CopyThreads } from "./copy-threads.ts";
 import type { CopyResult } from "./file-copier.ts";
 
+const FILTERED = "Only your repository’s own filter can read it, and your folder has another version.";
 const DOUBLED = "This disk takes its name for that of another file.";
 
 /** An earlier copy, whose contents serve again where they are the same. */
@@ -137,7 +139,8 @@ export class FolderCopy implements AsyncDisposable {
       files.filter((file) => this.#known(pathInCopy(plan, file), file)),
       null,
     );
-    const left = files.filter(isMissing);
+    await this.#copyFiltered(plan, files.filter(isMissing));
+    const left = files.filter((file) => isMissing(file) && !this.#isRefused(plan, file));
     if (left.length === 0) return;
     const folder = await mkdtemp(join(dirname(this.#options.filesPath), "commit-"));
     try {
@@ -150,6 +153,23 @@ export class FolderCopy implements AsyncDisposable {
     }
     const lost = left.find((file) => this.#placed.get(pathInCopy(plan, file))?.result.kind === "absent");
     if (lost) throw new Error(`Git could not get ${lost.path} out of commit ${plan.start.head}.`);
+  }
+
+  /** Takes what the repository's own filters make of files from the folder, and leaves out what that does not have. */
+  async #copyFiltered(plan: RepositoryPlan, files: readonly PlannedFile[]): Promise<void> {
+    const wanted = new Map(files.map(({ path, gitFile }) => [path, gitFile!]));
+    const { here, elsewhere } = await filteredFiles(plan.repo.path, wanted);
+    await this.#copy(
+      plan,
+      files.filter(({ path }) => here.has(path)),
+      plan.repo.path,
+    );
+    for (const file of files.filter(({ path }) => elsewhere.has(path)))
+      this.#placed.set(pathInCopy(plan, file), { file, result: { identity: null, kind: "refused", reason: FILTERED } });
+  }
+
+  #isRefused(plan: RepositoryPlan, file: PlannedFile): boolean {
+    return this.#placed.get(pathInCopy(plan, file))?.result.kind === "refused";
   }
 
   /** The file as the base has it, if its content is the same Git object. */

@@ -42,8 +42,6 @@ function withDelivery<Result>(
         writeMessage: async () => null,
         alert: () => {},
         changed: () => {},
-        released: () => {},
-        settled: () => {},
         log: console.error,
       });
       return await action(() => delivery.state(threadId, { isFollowed: true }));

@@ -1,6 +1,5 @@
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { vi } from "vitest";
 import type { DeliveryState } from "#ipc/delivery.ts";
 import { operations } from "#ipc/operations.ts";
 import { createGitWriter } from "../../src/controller/delivery/git-writer.ts";
@@ -52,7 +51,6 @@ export async function deliveredThread(
   for (const status of ["preparing", "running", "done"] as const) controller.runs.transition(firstRun.id, status);
   const github = new FakeGithub();
   const log: string[] = [];
-  const settled = vi.fn();
   const alerts: InboxAlert[] = [];
   const delivery = new LocalDelivery({
     controller,
@@ -61,8 +59,6 @@ export async function deliveredThread(
     writeMessage: async () => null,
     alert: (alert) => void alerts.push(alert),
     changed: () => {},
-    released: () => {},
-    settled,
     log: (message) => void log.push(message),
     ...options,
   });
@@ -75,7 +71,6 @@ export async function deliveredThread(
     github,
     log,
     alerts,
-    settled,
     git: (dir: string, ...argv: string[]) => runGit(join(root, dir), ...argv).trim(),
     /** The state of each repository, as a window can read it. */
     async state() {

@@ -3,6 +3,7 @@ import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { EngineHost } from "#lib/desktop-agent/engine-host.ts";
 import { providerOfEngine } from "#shared/engines/engine-id.ts";
+import { ThreadHolds } from "../../src/controller/base/thread-holds.ts";
 import { RunCoordinator } from "../../src/controller/execution/coordinator/coordinator.ts";
 import type { CoordinatorOptions } from "../../src/controller/execution/coordinator/services.ts";
 import type { ModelServices } from "../../src/controller/execution/services.ts";
@@ -48,6 +49,7 @@ export async function openRunSide(dataDir: string, engine: EngineHost, options: 
     database,
     runs,
     threads,
+    holds: new ThreadHolds(() => {}),
     bus,
     activity,
     engine,

@@ -10,8 +10,7 @@ import type { LocalDeliveryOptions } from "./local-delivery.ts";
 async function followedThread(options: Partial<LocalDeliveryOptions> = {}) {
   const thread = await deliveredThread({ "": { a: "1\n" }, lib: { a: "1\n" } }, options);
   const { controller, copy, delivery, log, threadId } = thread;
-  const settled = vi.fn();
-  const begin = () => new AutomaticDelivery({ controller, delivery, settled, log: (message) => log.push(message) });
+  const begin = () => new AutomaticDelivery({ controller, delivery, log: (message) => log.push(message) });
   const automatic = begin();
   // From here on it is known when delivery began.
   await automatic.recover();
@@ -28,11 +27,11 @@ async function followedThread(options: Partial<LocalDeliveryOptions> = {}) {
     controller.runs.transition(id, status);
   };
   const commits = () => controller.delivery.commits(threadId).length;
-  return { ...thread, automatic, begin, commits, run, settled, submit };
+  return { ...thread, automatic, begin, commits, run, submit };
 }
 
 test("the work of each run that ended well is committed once, also after a restart", async () => {
-  const { automatic, begin, commits, controller, run, settled, threadId } = await followedThread();
+  const { automatic, begin, commits, controller, run, threadId } = await followedThread();
   await run("error");
   await automatic.afterRun(threadId);
   await run("done", "asking");
@@ -41,10 +40,9 @@ test("the work of each run that ended well is committed once, also after a resta
 
   await run("done");
   const both = [automatic.afterRun(threadId), automatic.afterRun(threadId)];
-  expect([both[0] === both[1], automatic.isBusy(threadId)]).toEqual([true, true]);
+  expect([both[0] === both[1], controller.holds.isHeld(threadId)]).toEqual([true, true]);
   await Promise.all(both);
-  expect([commits(), automatic.isBusy(threadId)]).toEqual([1, false]);
-  expect(settled).toHaveBeenCalledWith(threadId);
+  expect([commits(), controller.holds.isHeld(threadId)]).toEqual([1, false]);
 
   await run("done");
   automatic.close();

@@ -8,10 +8,8 @@ import type { Run } from "../storage/runs/run.ts";
 import type { LocalDelivery } from "./local-delivery.ts";
 
 type AutomaticDeliveryOptions = {
-  controller: Pick<Controller, "database" | "delivery" | "runs" | "settings" | "threads">;
+  controller: Pick<Controller, "database" | "delivery" | "holds" | "runs" | "settings" | "threads">;
   delivery: Pick<LocalDelivery, "afterRun" | "commit" | "look" | "pullRequest" | "state">;
-  /** What the thread's next run waited for has ended. Never fails. */
-  settled(threadId: string): void;
   log: Log;
 };
 
@@ -34,16 +32,12 @@ export class AutomaticDelivery {
     this.#lookedAt = new LookedAtRuns(options.controller.database);
   }
 
-  isBusy(threadId: string): boolean {
-    return this.#working.has(threadId);
-  }
-
   /** Delivers what the thread's runs left. Whoever asks meanwhile joins in. Never fails. */
   afterRun(threadId: string): Promise<void> {
     if (this.#isClosed) return Promise.resolve();
     let working = this.#working.get(threadId);
     if (!working) {
-      working = this.#finish(threadId);
+      working = this.#options.controller.holds.during(threadId, "delivery", () => this.#finish(threadId));
       this.#working.set(threadId, working);
     }
     return working;
@@ -63,15 +57,13 @@ export class AutomaticDelivery {
   }
 
   async #finish(threadId: string): Promise<void> {
-    const { log, settled } = this.#options;
     try {
       await otherWork();
       await this.#deliver(threadId);
     } catch (error) {
-      if (!this.#isClosed) log(`Automatic delivery for thread ${threadId} failed.`, error);
+      if (!this.#isClosed) this.#options.log(`Automatic delivery for thread ${threadId} failed.`, error);
     }
     this.#working.delete(threadId);
-    if (!this.#isClosed) settled(threadId);
   }
 
   async #deliver(threadId: string): Promise<void> {
@@ -161,7 +153,7 @@ export class AutomaticDelivery {
   /** The next idle moment, or the next start, looks again. */
   #mustWait(threadId: string): boolean {
     const { runs } = this.#options.controller;
-    return this.#isClosed || runs.hasActive(threadId) || runs.hasActiveStage(threadId);
+    return this.#isClosed || runs.hasActive(threadId);
   }
 
   /** Whether the own agent leads the thread without asking. */

@@ -19,6 +19,7 @@ export type DeliveryServices = {
     | "deliveryRead"
     | "registerCloser"
     | "files"
+    | "holds"
     | "runs"
     | "submitDeliveryRun"
     | "threads"

@@ -9,7 +9,7 @@ import { Delivery } from "../storage/delivery/delivery.ts";
 import { SET_ASIDE } from "../workspace/set-aside.ts";
 
 test("a thread's work in two repositories is committed under one name, each part where it belongs", async () => {
-  const { controller, copy, delivery, git, settled, state, threadId } = await deliveredThread({
+  const { controller, copy, delivery, git, state, threadId } = await deliveredThread({
     "": { "shoes.txt": "leather\n" },
     lib: { "price.txt": "1\n" },
   });
@@ -45,8 +45,7 @@ test("a thread's work in two repositories is committed under one name, each part
   await delivery.commit(threadId);
   expect(git("", "diff", "--stat", "main", branch!)).toBe("");
   // Open pull requests get it in the background.
-  await vi.waitFor(() => expect(delivery.isBusy(threadId)).toBe(false));
-  expect(settled).toHaveBeenCalledWith(threadId);
+  await vi.waitFor(() => expect(controller.holds.isHeld(threadId)).toBe(false));
 });
 
 test("a commit that a crash kept off the record is on it with the next one", async () => {

@@ -40,18 +40,12 @@ import type { DeliveryRepo } from "./repo-views.ts";
 import { deliveryRepos, RepoUnavailable, repoContext, repoCopy } from "./repo-views.ts";
 import { openScratch } from "./scratch-checkout.ts";
 import { reserveBranches } from "./thread-branches.ts";
-import { WorkInFlight } from "./work-in-flight.ts";
 
 const REPOS_AT_ONCE = 8;
 /** How long a prompt waits for other work on the folder, only to get what is new there. */
 const LONGEST_WAIT_MS = 1_000;
 
-export type LocalDeliveryOptions = DeliveryServices & {
-  /** The thread's files may change again. Never fails. */
-  released(threadId: string): void;
-  /** The last piece of the thread's delivery work that was under way has ended. Never fails. */
-  settled(threadId: string): void;
-};
+export type LocalDeliveryOptions = DeliveryServices;
 
 /** Which repositories an action is for, by their folders; all of the thread's when none are named. */
 export type Selected = { repoDirs?: readonly string[] | undefined };
@@ -62,7 +56,6 @@ type CommitToShow = { threadId: string; repoDir: string; sha: string };
 export class LocalDelivery {
   readonly #options: LocalDeliveryOptions;
   readonly #repos = new Map<string, RepoDelivery>();
-  readonly #work: WorkInFlight;
   readonly #uncommitted: UncommittedThreads;
   /** What writes to a thread's branches and copy, one after another. */
   readonly #writes = new KeyedQueue();
@@ -73,18 +66,7 @@ export class LocalDelivery {
 
   constructor(options: LocalDeliveryOptions) {
     this.#options = options;
-    this.#work = new WorkInFlight(options.settled);
     this.#uncommitted = new UncommittedThreads(options.controller.database);
-  }
-
-  /** Whether something of the thread's delivery is under way. */
-  isBusy(threadId: string): boolean {
-    return this.#work.isBusy(threadId);
-  }
-
-  /** Whether the thread's files must not change now. */
-  isWriting(threadId: string): boolean {
-    return this.#writes.has(threadId);
   }
 
   /** How far the thread's work has come home. Who follows that asks again before long, and so may hear of news then. */
@@ -247,7 +229,7 @@ export class LocalDelivery {
     const { delivery, runs } = this.#options.controller;
     const results: CommitResult[] = [];
     for (const { dir } of await this.#list(threadId)) {
-      if (runs.hasActive(threadId) || runs.hasActiveStage(threadId)) break;
+      if (runs.hasActive(threadId)) break;
       const branch = delivery.forRepo(dir).branch(threadId);
       if (!autoCommit && !branch?.merging && !branch?.landingInto) continue;
       const result = await this.#repo(dir)
@@ -433,9 +415,8 @@ export class LocalDelivery {
 
   /** Runs what changes the thread's branches or copy. All that it waits for counts as under way. */
   #write<Result>(threadId: string, action: () => Promise<Result>): Promise<Result> {
-    return this.#work.hold(threadId, () =>
-      this.#writes.run(threadId, action).finally(() => this.#options.released(threadId)),
-    );
+    const { holds } = this.#options.controller;
+    return holds.during(threadId, "delivery", () => this.#writes.run(threadId, action));
   }
 
   /** The thread's repositories, or those that are named, in their order. */
@@ -450,7 +431,7 @@ export class LocalDelivery {
       repo = new RepoDelivery({
         ...this.#options,
         dir,
-        hold: (threadId, work) => this.#work.hold(threadId, work),
+        hold: (threadId, work) => controller.holds.during(threadId, "publishing", work),
         operation: (threadId, action) =>
           controller.deliveryOperation(threadId, async (context) => action(await repoContext(context, dir))),
         scratchRoot: () => this.#scratch(),

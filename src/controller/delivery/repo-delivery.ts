@@ -406,8 +406,8 @@ export class RepoDelivery {
 
   #isBusy(threadId: string, runId?: string): boolean {
     const { runs } = this.#options.controller;
-    const hasOther = runId === undefined ? runs.hasActive(threadId) : runs.hasWorkingBesides(threadId, runId);
-    return hasOther || runs.hasActiveStage(threadId);
+    if (runId === undefined) return runs.hasActive(threadId);
+    return runs.hasWorkingBesides(threadId, runId) || runs.hasActiveStage(threadId);
   }
 
   #changesIn({ workspace }: RepoCopy, changes: ListedChanges): ListedChanges {

@@ -6,6 +6,7 @@ import type { Port } from "#platform/types.ts";
 import { threadIdOfSubject } from "#shared/notifications/subjects.ts";
 import { BackgroundWork } from "../base/background-work.ts";
 import { quietLog } from "../base/log.ts";
+import type { Holder } from "../base/thread-holds.ts";
 import { AutomaticDelivery } from "../delivery/automatic.ts";
 import { FolderRemotes } from "../delivery/folder-remotes.ts";
 import { createGitWriter } from "../delivery/git-writer.ts";
@@ -158,8 +159,6 @@ export class Execution {
       history,
       directory: (threadId) => this.#directory(threadId),
       catchUp: (threadId) => this.delivery.catchUp(threadId),
-      finishingBusy: (threadId) =>
-        this.goalStage.isBusy(threadId) || this.automaticDelivery.isBusy(threadId) || this.delivery.isWriting(threadId),
       whyNotNow: ({ intent, threadId }) => this.readiness.whyNotNow(threadId, intent.engineId),
       questionAsked: () => this.#wakeTarn(),
       runEnded: (runId) => {
@@ -168,7 +167,6 @@ export class Execution {
         background.track(this.forumTurns.dispatch());
         this.#wakeTarn();
       },
-      threadIdle: (threadId) => this.#threadIdle(threadId),
       quitDrainMs: options.quitDrainMs,
       terminalRetryMs: options.terminalRetryMs,
     });
@@ -199,7 +197,6 @@ export class Execution {
       places: this.places,
       assertEngine: () => this.#assertEngine(),
       kick: (threadId) => coordinator.kick(threadId),
-      released: (threadId) => this.#released(threadId),
     });
     this.goalStage = new LocalGoalStage({
       ...forEngines,
@@ -213,7 +210,6 @@ export class Execution {
       finalMessage: (run) => finalMessage(bus, run),
       alert: (goal) => this.alerts.notifier.goalAlert(goal),
       kick: (threadId) => coordinator.kick(threadId),
-      released: (threadId) => this.#released(threadId),
     });
     const git = createGitWriter({ env });
     this.githubCli = createGithubCli({ env });
@@ -239,19 +235,9 @@ export class Execution {
         activity.change(threadId);
         this.github.watcher.nudge(threadId);
       },
-      released: (threadId) => coordinator.kick(threadId),
-      settled: (threadId) => this.#delivered(threadId),
       log,
     });
-    this.automaticDelivery = new AutomaticDelivery({
-      controller,
-      delivery: this.delivery,
-      settled: (threadId) => {
-        coordinator.kick(threadId);
-        this.#delivered(threadId);
-      },
-      log,
-    });
+    this.automaticDelivery = new AutomaticDelivery({ controller, delivery: this.delivery, log });
     this.wakeupTimer = new ThreadWakeupTimer({
       controller,
       whyNotNow: (threadId) => this.readiness.whyNotNow(threadId),
@@ -286,7 +272,7 @@ export class Execution {
       controller,
       bus,
       activity,
-      deliveryBusy: (threadId) => this.#isFinishing(threadId),
+      deliveryBusy: (threadId) => controller.holds.isHeld(threadId),
       showNotification: options.showNotification,
       log,
     });
@@ -294,7 +280,7 @@ export class Execution {
     this.tarnTurns = new TarnTurns({
       controller,
       cancelRun: (runId) => this.cancelRun(runId),
-      isFinishing: (threadId) => this.#isFinishing(threadId),
+      isFinishing: (threadId) => controller.holds.isHeld(threadId),
       changed: () => activity.publish({ kind: "change" }),
       log,
     });
@@ -310,6 +296,8 @@ export class Execution {
       },
       terminal: (sessionId, signal) => runtime.terminals.output(sessionId, signal),
     });
+    // The thread's next run has begun by now, if it could.
+    controller.holds.onReleased((threadId, by) => this.#released(threadId, by));
   }
 
   /** From the first `close` on nothing new begins. */
@@ -369,29 +357,16 @@ export class Execution {
     return isFirst;
   }
 
-  /** A stage that held the thread has ended. */
-  #released(threadId: string): void {
-    this.threadRuns.coordinator.kick(threadId);
-    if (!this.controller.runs.hasActive(threadId)) this.#threadIdle(threadId);
-    this.#delivered(threadId);
-  }
-
-  /** The thread has nothing left to run. */
-  #threadIdle(threadId: string): void {
-    // The agent may be sent on toward the thread's goal.
-    if (this.goalStage.isBusy(threadId)) return;
-    this.sandboxIdle(threadId);
-    if (!this.#closed) this.background.track(this.automaticDelivery.afterRun(threadId));
-  }
-
-  #isFinishing(threadId: string): boolean {
-    const { automaticDelivery, delivery, goalStage } = this;
-    return goalStage.isBusy(threadId) || automaticDelivery.isBusy(threadId) || delivery.isBusy(threadId);
-  }
-
-  /** The person is told of a run's end when what follows it has ended, too. */
-  #delivered(threadId: string): void {
-    if (this.#isFinishing(threadId)) return;
+  /** What follows a run, each step once nothing else works on the thread: its delivery, and then the news of its end. */
+  #released(threadId: string, by: Holder): void {
+    const { holds } = this.controller;
+    if (this.#closed) return;
+    const isDelivered = by === "delivery" || by === "publishing";
+    if (!isDelivered && !holds.isHeld(threadId, "run", "goal-check", "review")) {
+      this.sandboxIdle(threadId);
+      this.background.track(this.automaticDelivery.afterRun(threadId));
+    }
+    if (holds.isHeld(threadId)) return;
     this.alerts.notifier.lookThread(threadId);
     this.#wakeTarn();
   }

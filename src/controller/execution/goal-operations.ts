@@ -135,8 +135,8 @@ export class LocalGoalOperations {
 }
 
 export function goalOperations({ activity, controller, goalStage, threadRuns }: Execution): LocalGoalOperations {
-  const { goals, runs } = controller;
-  const stageBusy = (threadId: string) => goalStage.isBusy(threadId) || runs.hasActiveStage(threadId);
+  const { goals, holds, runs } = controller;
+  const stageBusy = (threadId: string) => holds.isHeld(threadId, "goal-check") || runs.hasActiveStage(threadId);
   return new LocalGoalOperations({
     goals,
     runs,

@@ -59,6 +59,8 @@ async function goalThread({ verifiers = [proves], place = "directory", ...option
   const { host: engine } = await scriptedEngines();
   const bus = createSqliteRunBus(database);
   const [alert, kick, log, released] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()];
+  controller.holds.onReleased(released);
+  const isHeld = () => controller.holds.isHeld(threadId);
   const workQueue = new LocalWorkQueue();
   const payload = vi.fn<StageEngine["payload"]>((_, { engineId, input }) => {
     const [, ordinal] = /Criterion (\d+) of/.exec(input.prompt)!;
@@ -80,7 +82,6 @@ async function goalThread({ verifiers = [proves], place = "directory", ...option
     engine,
     log,
     kick,
-    released,
     alert,
     workQueue,
     background: { track() {} },
@@ -118,6 +119,7 @@ async function goalThread({ verifiers = [proves], place = "directory", ...option
     kick,
     payload,
     released,
+    isHeld,
     next,
     verifierRuns,
     goal: () => goals.panel(threadId)!,
@@ -170,12 +172,12 @@ test.each<[string, GoalThread, state: string, reason: string | null, told: strin
   ],
   ["at the last turn", { limits: { maxTurns: 1 } }, "budget_limited", "turn cap reached (1/1)", "turn 1 of 1"],
 ])("a check %s moves the goal, and tells the person when it stops", async (_, options, state, reason, told) => {
-  const { alert, checked, endTurn, goal, next, stage, threadId } = await goalThread(options);
+  const { alert, checked, endTurn, goal, isHeld, next } = await goalThread(options);
   endTurn();
   // The queue looks right after.
-  expect(stage.isBusy(threadId)).toBe(true);
+  expect(isHeld()).toBe(true);
   await checked();
-  expect(stage.isBusy(threadId)).toBe(false);
+  expect(isHeld()).toBe(false);
   expect(goal()).toMatchObject({ state, stopReason: reason, turnsUsed: 1 });
   expect(alert.mock.calls.map(([{ body }]) => body)).toEqual(told ? [`Sell hats — ${told}`] : []);
   expect(next() !== undefined).toBe(state === "pursuing");
@@ -229,12 +231,12 @@ test.each(["directory", "sandbox"] as const)("turns in a %s that change nothing 
 test("only what works toward the goal is a turn", async () => {
   const asking = await goalThread({ mode: "asking" });
   asking.endTurn();
-  expect(asking.stage.isBusy(asking.threadId)).toBe(false);
+  expect(asking.isHeld()).toBe(false);
 
-  const { controller, endTurn, goal, stage, threadId } = await goalThread();
+  const { controller, endTurn, goal, isHeld, threadId } = await goalThread();
   controller.goals.pause(threadId);
   endTurn({ reports: false });
-  expect([stage.isBusy(threadId), goal().turnsUsed]).toEqual([false, 0]);
+  expect([isHeld(), goal().turnsUsed]).toEqual([false, 0]);
 });
 
 test.each(["asking", "implementing"] as const)(

@@ -38,7 +38,7 @@ const ALERT_TITLES: Readonly<Record<StopState, string>> = {
 
 export type GoalStageOptions = EngineServices &
   Omit<GoalVerifiersOptions, keyof EngineServices | "goals" | "work"> & {
-    controller: Pick<Controller, "files" | "goals" | "isClosing" | "submitGoalContinuation" | "threads">;
+    controller: Pick<Controller, "files" | "goals" | "holds" | "isClosing" | "submitGoalContinuation" | "threads">;
     background: Pick<BackgroundWork, "track">;
     places: Pick<ThreadPlaces, "current" | "directory" | "target">;
     /** What a finished turn answered. */
@@ -46,8 +46,6 @@ export type GoalStageOptions = EngineServices &
     alert: RunNotifier["goalAlert"];
     /** The thread can start its next run. */
     kick(threadId: string): void;
-    /** The check holds the thread no longer: its next run can start, or what waits for it to have none. */
-    released(threadId: string): void;
   };
 
 /** Follows the turns of threads that pursue a goal: has it checked, ends it, or sends the agent on toward it. */
@@ -67,11 +65,6 @@ export class LocalGoalStage {
     this.#verifiers = new GoalVerifiers({ ...options, goals: controller.goals, work: this.#work });
   }
 
-  /** Whether a check holds the thread. */
-  isBusy(threadId: string): boolean {
-    return this.#checks.has(threadId);
-  }
-
   /** Call it when a run has ended, before the thread's next one can start: from then on the check holds the thread. */
   afterRun(runId: string): void {
     const check = this.#checkFor(runId);
@@ -81,7 +74,10 @@ export class LocalGoalStage {
       return;
     }
     const { threadId } = check.goal;
-    const ended = otherWork().then(() => this.#drive(check));
+    const release = this.#options.controller.holds.take(threadId, "goal-check");
+    const ended = otherWork()
+      .then(() => this.#drive(check))
+      .finally(release);
     this.#checks.set(threadId, { ...check, ended });
     this.#options.background.track(ended);
   }
@@ -160,7 +156,7 @@ export class LocalGoalStage {
       const turn = runs.find(runId);
       if (turn?.status !== "done" || turn.parentRunId || turn.botSlug || !turn.startedAt) return null;
       const goal = controller.goals.live(turn.threadId);
-      if (goal?.state !== "pursuing" || this.isBusy(turn.threadId) || turn.startedAt < goal.startedAt) return null;
+      if (goal?.state !== "pursuing" || this.#checks.has(turn.threadId) || turn.startedAt < goal.startedAt) return null;
       if (turn.mode !== "implementing" && !this.#isResearch(goal, turn)) {
         if (!this.#hasNext(goal.threadId)) this.#pauseWhereHeld(goal);
         return null;
@@ -191,7 +187,7 @@ export class LocalGoalStage {
 
   /** Never fails. */
   async #drive(check: GoalCheck): Promise<void> {
-    const { activity, controller, log, released } = this.#options;
+    const { activity, controller, log } = this.#options;
     const { goal, stop, turn } = check;
     try {
       this.#begun.add(goal.threadId, turn.id);
@@ -202,7 +198,6 @@ export class LocalGoalStage {
     }
     this.#checks.delete(goal.threadId);
     activity.change(goal.threadId);
-    if (!controller.isClosing) released(goal.threadId);
   }
 
   async #check(check: GoalCheck): Promise<void> {

@@ -45,6 +45,7 @@ async function reviewedThread(
   const bus = createSqliteRunBus(database);
   const log = vi.fn();
   const released = vi.fn();
+  controller.holds.onReleased(released);
   const workQueue = new LocalWorkQueue();
   const asked: StageWork[] = [];
   const build = () => {
@@ -61,7 +62,6 @@ async function reviewedThread(
       engine,
       log,
       kick() {},
-      released,
       stages,
       workQueue,
       activity: new ActivityHub(),

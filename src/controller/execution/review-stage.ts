@@ -42,15 +42,13 @@ type ReviewStageOptions = EngineServices &
   Omit<ReviewPanelOptions, keyof EngineServices | "artifacts" | "changes" | "places"> & {
     controller: Pick<
       Controller,
-      "artifacts" | "database" | "files" | "runs" | "settings" | "submitReviewFix" | "threads"
+      "artifacts" | "database" | "files" | "holds" | "runs" | "settings" | "submitReviewFix" | "threads"
     >;
     places: Pick<ThreadPlaces, "current" | "directory" | "target">;
     /** Fails while the engine's program is missing. */
     assertEngine(): void;
     /** The thread can start its next run. */
     kick(threadId: string): void;
-    /** The review holds the thread no longer: its next run can start, or what waits for it to have none. */
-    released(threadId: string): void;
     pace?: PanelPace;
   };
 
@@ -93,7 +91,7 @@ export class LocalReviewStage {
     const { modeSetting, place } = threads.get(threadId);
     const unavailable = this.#whyNot(threadId) ?? (chosen ? await this.#whyNoModel(chosen) : NO_MODEL);
     return {
-      busy: runs.hasActive(threadId),
+      busy: this.#isBusy(threadId),
       reviewed: review?.status === "done" && review.parentRunId === latest?.id && isClean,
       running: reviews.findLast(({ status }) => !hasEnded(status))?.id ?? null,
       engine: engine && { ...engine, source: engine.engineId === pinned ? "thread-setting" : "reviewed-run" },
@@ -143,7 +141,10 @@ export class LocalReviewStage {
     });
     const stop = new AbortController();
     const review = { run, reviewedRunId, place, engine, reviewers, stop, reviewerStops: new Map() };
-    this.#live.set(run.id, { ...review, ended: this.#drive(review) });
+    this.#live.set(run.id, {
+      ...review,
+      ended: controller.holds.during(threadId, "review", () => this.#drive(review)),
+    });
     activity.change(threadId, run.id);
     return { stageRunId: run.id };
   }
@@ -194,7 +195,7 @@ export class LocalReviewStage {
 
   /** Never fails: the review's run has ended then, for the thread waits for it. */
   async #drive(review: LiveReview): Promise<void> {
-    const { activity, controller, log, released, stages } = this.#options;
+    const { activity, controller, log, stages } = this.#options;
     const { place, reviewers, run, stop } = review;
     const { id, threadId } = run;
     const { signal } = stop;
@@ -215,7 +216,6 @@ export class LocalReviewStage {
     }
     this.#live.delete(id);
     activity.change(threadId, id);
-    if (!this.#closing.signal.aborted) released(threadId);
   }
 
   /** The live runs of reviews that nobody drives. */
@@ -241,7 +241,13 @@ export class LocalReviewStage {
     if (this.#closing.signal.aborted) return "Tarnwick is closing.";
     if (threads.get(threadId).archivedAt) return "This thread is archived. Restore it to review its changes.";
     if (runs.listForThread(threadId).length === 0) return "Send a message first. There is nothing to review yet.";
-    return runs.hasActive(threadId) ? "Wait for current work to finish before reviewing." : null;
+    return this.#isBusy(threadId) ? "Wait for current work to finish before reviewing." : null;
+  }
+
+  /** Also while the thread's work is being committed: that may change the files which reviewers read. */
+  #isBusy(threadId: string): boolean {
+    const { holds, runs } = this.#options.controller;
+    return runs.hasActive(threadId) || holds.keepsFiles(threadId);
   }
 
   async #whyNoModel({ engineId }: ReviewerEngine): Promise<string | null> {

@@ -13,15 +13,20 @@ import { secretReceipts } from "./sandboxes/run-secrets.ts";
 import type { EngineServices } from "./services.ts";
 
 type ThreadRunsOptions = Required<
-  Pick<
-    CoordinatorOptions,
-    "directory" | "finishingBusy" | "releaseThreadMcp" | "threadIdle" | "threadMcp" | "whyNotNow"
-  >
+  Pick<CoordinatorOptions, "directory" | "releaseThreadMcp" | "threadMcp" | "whyNotNow">
 > &
   Pick<CoordinatorOptions, "quitDrainMs" | "terminalRetryMs"> & {
     controller: Pick<
       Controller,
-      "attachments" | "goals" | "prepareWorkspace" | "projects" | "refreshEnvFiles" | "runs" | "threads" | "workspaces"
+      | "attachments"
+      | "goals"
+      | "holds"
+      | "prepareWorkspace"
+      | "projects"
+      | "refreshEnvFiles"
+      | "runs"
+      | "threads"
+      | "workspaces"
     >;
     engineServices: EngineServices;
     models: LocalModels;
@@ -59,6 +64,7 @@ export class ThreadRuns {
       ...services,
       ...engineServices,
       threads,
+      holds: controller.holds,
       workspace: (threadId, how) => this.#workspace(threadId, how),
       copyOf: (threadId) => controller.workspaces.forThread(threadId),
       directory: options.directory,
@@ -73,9 +79,7 @@ export class ThreadRuns {
         servicesForRun: (step) => sandboxes.servicesForRun(step, () => step.onWork()),
         forRun: (step) => sandboxes.forRun(step, (work) => step.onWork(work)),
       },
-      finishingBusy: options.finishingBusy,
       whyNotNow: options.whyNotNow,
-      threadIdle: options.threadIdle,
       attachments: (runId) => attachments.forRun(runId),
       threadMcp: options.threadMcp,
       releaseThreadMcp: options.releaseThreadMcp,

@@ -3,6 +3,7 @@ import type { Log } from "#lib/log.ts";
 import { ArtifactPreviews } from "../artifacts/artifact-previews.ts";
 import { WebArtifacts } from "../artifacts/web-artifacts.ts";
 import type { KeychainFunctions } from "../base/host-channel.ts";
+import { ThreadHolds } from "../base/thread-holds.ts";
 import { LocalMcp } from "../mcp/device/local-mcp.ts";
 import { ProjectMcp } from "../mcp/project/project-mcp.ts";
 import { RunServers } from "../mcp/run-servers.ts";
@@ -100,6 +101,7 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     projects,
     runs,
     threads,
+    holds: new ThreadHolds(log),
     workspaces,
     delivery: new Delivery({ database, workspaces }),
     placeSources,

@@ -1,18 +1,21 @@
 import { expect, test, vi } from "vitest";
 import type { RunAnswer } from "#ipc/runs.ts";
 import { asks, endOf, paused, temporaryRunSide, working, yes } from "#test/temporary-run-side.ts";
+import { ThreadHolds } from "../../base/thread-holds.ts";
 import type { AnswerSource } from "./answers.ts";
 
 const REFUSED = "This question is no longer available. Refresh the thread before replying.";
 const SECRET = "Use the secure secret form in Tarnwick; do not send this value as a chat answer.";
 
 test("a paused run takes one answer, and only to what it asked", async () => {
-  const side = await temporaryRunSide({ finishingBusy: () => side.runs.get(run.id).status === "running" });
+  const holds = new ThreadHolds(() => {});
+  const side = await temporaryRunSide({ holds });
   const run = side.startThread(...asks);
   const answer = (given: RunAnswer) => side.coordinator.answer(run.id, given);
   await expect(answer(yes)).rejects.toThrow(REFUSED);
   side.coordinator.kick(run.threadId);
   await paused(side, run);
+  holds.take(run.threadId, "delivery");
   expect(side.coordinator.activeRuns()).toEqual([]);
   expect(side.coordinator.workingRun(run.threadId)).toBeNull();
   await expect(answer({ token: "q", decision: "approve" })).rejects.toThrow(REFUSED);

@@ -56,12 +56,7 @@ export class RunCoordinator {
     this.#ends = ends;
     this.#answers = answers;
     this.#schedule = new RunSchedule({ ...services, ends, drive: new RunDrive({ ...services, ends, pump }) });
-    this.#recovery = new RunRecovery({
-      ...services,
-      ends,
-      pump,
-      kick: (threadId) => this.#schedule.runEnded(threadId),
-    });
+    this.#recovery = new RunRecovery({ ...services, ends, pump });
     connectStreams(options, log);
   }
 

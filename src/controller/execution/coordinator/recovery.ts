@@ -115,11 +115,11 @@ export class RunRecovery {
   }
 
   async #endLost(runId: string, threadId: string): Promise<void> {
-    const { ends, engine, kick } = this.#options;
-    await this.#endWaiting(threadId);
-    await ends.finishWithout(runId, engine.hasReceipt(runId) ? ENGINE_LOST : NEVER_STARTED);
-    // A prompt that the run had taken may wait again.
-    kick(threadId);
+    const { ends, engine, holds } = this.#options;
+    await holds.during(threadId, "run", async () => {
+      await this.#endWaiting(threadId);
+      await ends.finishWithout(runId, engine.hasReceipt(runId) ? ENGINE_LOST : NEVER_STARTED);
+    });
   }
 
   /** The person's prompts had gone on waiting for a run whose engine turned out to be gone. */
@@ -131,10 +131,10 @@ export class RunRecovery {
 
   /** Reads an engine of the last controller to its end, with its thread taken meanwhile. */
   async #follow(runId: string, threadId: string): Promise<void> {
-    const { database, ends, kick, log, pump, runs, working, workQueue } = this.#options;
+    const { database, ends, holds, log, pump, runs, working, workQueue } = this.#options;
     const control = new RunControl();
     working.controls.set(runId, control);
-    working.busyThreads.add(threadId);
+    const free = holds.take(threadId, "run");
     let release: Release | undefined;
     try {
       release = workQueue.adopt({ id: runId, threadId, label: "Recovered run" });
@@ -150,9 +150,8 @@ export class RunRecovery {
       }
     } finally {
       working.controls.delete(runId);
-      working.busyThreads.delete(threadId);
       release?.();
-      kick(threadId);
+      free();
     }
   }
 }

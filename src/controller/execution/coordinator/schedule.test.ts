@@ -1,7 +1,7 @@
 import { setImmediate as otherWork } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { atWork, endOf, temporaryRunSide, working, yes } from "#test/temporary-run-side.ts";
-import type { Run } from "../../storage/runs/run.ts";
+import { ThreadHolds } from "../../base/thread-holds.ts";
 import { LocalWorkQueue } from "./work-queue.ts";
 
 test("guidance for the work at hand overtakes a prompt that already waits for its place", async () => {
@@ -25,15 +25,17 @@ test("guidance for the work at hand overtakes a prompt that already waits for it
 });
 
 test("a thread waits while the person edits a waiting prompt, and goes on by itself", async () => {
-  const threadIdle = vi.fn();
-  const side = await temporaryRunSide({ threadIdle });
+  const holds = new ThreadHolds(() => {});
+  const released = vi.fn();
+  holds.onReleased(released);
+  const side = await temporaryRunSide({ holds });
   const first = side.startThread([working, { ask: "q" }, { done: "1" }]);
   const next = side.submit(first.threadId, [{ done: "2" }]);
   side.coordinator.kick(first.threadId);
   await atWork(side, first);
   side.runs.holdQueuedPrompt(next.id);
   await side.coordinator.answer(first.id, yes);
-  await vi.waitFor(() => expect(threadIdle).toHaveBeenCalledTimes(1));
+  await vi.waitFor(() => expect(released.mock.calls).toEqual([[first.threadId, "run"]]));
   expect([first, next].map(({ id }) => side.runs.get(id).status)).toEqual(["done", "queued"]);
 
   const soon = new Date(Date.now() + 20).toISOString();
@@ -43,8 +45,8 @@ test("a thread waits while the person edits a waiting prompt, and goes on by its
 });
 
 test("a thread waits for its stages, and for what finishes its work", async () => {
-  let isBusy = true;
-  const side = await temporaryRunSide({ finishingBusy: () => isBusy });
+  const holds = new ThreadHolds(() => {});
+  const side = await temporaryRunSide({ holds });
   const first = side.startThread([{ done: "1" }]);
   const { threadId } = first;
   const stage = side.runs.insertStage({
@@ -57,15 +59,17 @@ test("a thread waits for its stages, and for what finishes its work", async () =
     model: "scripted",
     status: "running",
   });
-  const statusOf = ({ id }: Run) => side.runs.get(id).status;
-  side.coordinator.kick(threadId);
-  isBusy = false;
-  side.coordinator.kick(threadId);
-  expect(side.coordinator.activeRuns().map(({ runId }) => runId)).toEqual([first.id, stage.id]);
-  expect(statusOf(first)).toBe("preparing");
+  const hasBegun = () => {
+    side.coordinator.kick(threadId);
+    return holds.isHeld(threadId, "run");
+  };
+  expect(hasBegun()).toBe(false);
   side.runs.transition(stage.id, "done");
-  side.coordinator.kick(threadId);
-  await vi.waitFor(() => expect(statusOf(first)).toBe("done"));
+  const deliver = holds.take(threadId, "delivery");
+  holds.take(threadId, "publishing");
+  expect(hasBegun()).toBe(false);
+  deliver();
+  await vi.waitFor(() => expect(side.runs.get(first.id).status).toBe("done"));
 });
 
 test("a run that finds the queue closed is left for the next start", async () => {

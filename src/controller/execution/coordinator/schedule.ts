@@ -15,10 +15,7 @@ const AFTER_HOLD_MS = 50;
 /** How soon it is looked again whether there is what a run waits for. */
 const LOOK_AGAIN_MS = 60_000;
 
-type RunScheduleOptions = Pick<
-  CoordinatorOptions,
-  "activity" | "finishingBusy" | "runs" | "threadIdle" | "whyNotNow"
-> & {
+type RunScheduleOptions = Pick<CoordinatorOptions, "activity" | "holds" | "runs" | "whyNotNow"> & {
   log: Log;
   workQueue: LocalWorkQueue;
   working: WorkingRuns;
@@ -37,14 +34,15 @@ export class RunSchedule {
 
   constructor(options: RunScheduleOptions) {
     this.#options = options;
+    options.holds.onReleased((threadId) => this.kick(threadId));
   }
 
   /** Starts the thread's next run, unless something holds the thread. Never fails. */
   kick(threadId: string): void {
-    const { ends, log, working, workQueue } = this.#options;
+    const { ends, holds, log, working, workQueue } = this.#options;
     // A closed queue turns every run away at once, and each end of such a task kicks the thread again.
     if (working.closing || workQueue.closedForNewWork) return;
-    if (working.busyThreads.has(threadId) || ends.isBlocked(threadId)) return;
+    if (holds.isHeld(threadId, "run") || ends.isBlocked(threadId)) return;
     let reading = "stage runs";
     try {
       if (this.#isHeldByOthers(threadId)) return;
@@ -61,19 +59,13 @@ export class RunSchedule {
     }
   }
 
-  /** Goes on after a run of the thread, or tells that it has nothing left to start. Never fails. */
-  runEnded(threadId: string): void {
-    this.kick(threadId);
-    this.#tellIdle(threadId);
-  }
-
   schedule(run: Run, options: { resume: boolean }): void {
-    const { working } = this.#options;
+    const { holds, working } = this.#options;
     const wait = new AbortController();
     this.#waiting.set(run.id, wait);
     // Before anything waits, so that a second kick finds the thread taken.
-    working.busyThreads.add(run.threadId);
-    working.track(this.#work(run, options, wait.signal));
+    const free = holds.take(run.threadId, "run");
+    working.track(this.#work(run, options, wait.signal).finally(free));
   }
 
   /** Kicks the thread once the hold on its queue has lapsed. */
@@ -127,9 +119,7 @@ export class RunSchedule {
       await ends.finishWithout(id, { status: "error", code: "LOCAL_NOT_STARTED", message });
     } finally {
       this.#waiting.delete(id);
-      working.busyThreads.delete(threadId);
       release?.();
-      this.runEnded(threadId);
     }
   }
 
@@ -150,8 +140,8 @@ export class RunSchedule {
   }
 
   #isHeldByOthers(threadId: string): boolean {
-    const { finishingBusy, runs } = this.#options;
-    return (finishingBusy?.(threadId) ?? false) || runs.hasActiveStage(threadId);
+    const { holds, runs } = this.#options;
+    return holds.keepsFiles(threadId) || runs.hasActiveStage(threadId);
   }
 
   /** Whether the person edits a waiting prompt. The thread is looked at again when that is over. */
@@ -185,15 +175,5 @@ export class RunSchedule {
       queued.find(({ intent }) => intent.queueIntent === "current_work") ??
       queued[0]
     );
-  }
-
-  #tellIdle(threadId: string): void {
-    const { log, threadIdle, working } = this.#options;
-    if (working.closing || working.busyThreads.has(threadId)) return;
-    try {
-      threadIdle?.(threadId);
-    } catch (error) {
-      log("The idle-thread hook failed.", error);
-    }
   }
 }

@@ -6,6 +6,7 @@ import type { AppsReport } from "#sandbox/sandboxes/run-hooks.ts";
 import type { SandboxSecretRequest } from "#shared/events/asks.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { ShellEnv } from "#shared/product/shell-env.ts";
+import type { ThreadHolds } from "../../base/thread-holds.ts";
 import type { Database } from "../../storage/database.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import type { Runs } from "../../storage/runs/runs.ts";
@@ -83,6 +84,7 @@ export type CoordinatorOptions = {
   database: Database;
   runs: Runs;
   threads: Pick<Threads, "get">;
+  holds: ThreadHolds;
   bus: RunBus;
   activity: ActivityHub;
   engine: EngineHost;
@@ -94,10 +96,6 @@ export type CoordinatorOptions = {
   beforeStart?(run: Run): Promise<void> | void;
   /** What a run that can wait has to wait for now, or null. */
   whyNotNow?(run: Run): Promise<string | null>;
-  /** Whether a delivery or a goal check holds the thread. */
-  finishingBusy?(threadId: string): boolean;
-  /** The thread has nothing left to start. */
-  threadIdle?(threadId: string): void;
 
   /** The person's folder with its grant checked, for a thread that works there. */
   directory(threadId: string): Promise<DirectoryTarget>;

@@ -49,8 +49,6 @@ export class RunControl {
 /** What the coordinator has in hand between its start and its close. */
 export class WorkingRuns {
   readonly controls = new Map<string, RunControl>();
-  /** Threads with a driver or a pump: none of them gets a second one. */
-  readonly busyThreads = new Set<string>();
   /** No run starts any more. */
   closing = false;
   /** Whoever still works on a run gives up and records nothing: the next start goes on from there. */

@@ -10,10 +10,12 @@ const commit = { token: "t", fullName: "o/r", headSha: "abc" };
 const time = "2027-01-01T10:00:00.1234567Z ";
 
 /** A commit on which these checks failed, and the jobs with these logs. */
-async function failedCommit({ checks = [], jobs }: { checks?: string[]; jobs: Record<string, string> }) {
+async function failedCommit(commit: { checks?: string[]; jobs: Record<string, string>; statuses?: object[] }) {
+  const { checks = [], jobs, statuses = [] } = commit;
   const failed = (name: string, index: number) => ({ id: index + 1, name, conclusion: "failure", output: null });
   const { github } = await githubServer(({ path }) => {
     if (path.includes("/commits/abc/check-runs?")) return { body: { check_runs: checks.map(failed) } };
+    if (path.includes("/commits/abc/status?")) return { body: { statuses } };
     if (path.includes("/annotations?")) return { body: [{ path: "a.ts", start_line: 3, message: "No hat." }] };
     if (path.includes("/actions/runs?head_sha=abc&"))
       return { body: { workflow_runs: [{ ...failed("CI", 6), conclusion: "success" }, failed("CI", 7)] } };
@@ -35,6 +37,18 @@ test("each failed check is told with what it says and its own log", async () => 
   expect(failures.map(({ logTail }) => logTail)).toEqual(["no shoes", "no hats\n##[error]exit 1", null, null, null]);
   expect(text).toContain("### Failing check: BUILD (failure)\n#### Annotations\n- a.ts:3: No hat.\n#### Job log");
   expect(text).toMatch(/…and 1 more failing check\(s\)\.$/);
+});
+
+test("what other services report of a commit is told with its reason", async () => {
+  const statuses = [
+    { context: "deploy", state: "success", description: "Fine" },
+    { context: "outside/ci", state: "error", description: "2 tests failed", target_url: "https://ci.example/7" },
+  ];
+  const { failedCount, text } = await fetchCheckFailureContext(await failedCommit({ jobs: {}, statuses }), commit);
+  expect(failedCount).toBe(1);
+  expect(text).toBe(
+    "### Failing check: outside/ci (error)\n2 tests failed\n[Open check details](https://ci.example/7)",
+  );
 });
 
 test("checks that GitHub does not list at once are not said to be fine", async () => {

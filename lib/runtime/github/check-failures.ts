@@ -36,6 +36,9 @@ const checkRunsSchema = record({
     }),
   ),
 });
+const statusesSchema = record({
+  statuses: list(record({ context: filledText, state: text, description: text, target_url: filledText })),
+});
 const annotationsSchema = list(record({ path: text, start_line: numberOrNull, title: filledText, message: text }));
 
 /** Which checks failed on a commit and why, as an agent reads it. Fails when GitHub does not list the checks. */
@@ -45,10 +48,13 @@ export async function fetchCheckFailureContext(
 ): Promise<CheckFailureContext> {
   const { token, fullName, headSha } = commit;
   const path = `/repos/${fullName}/commits/${encodeURIComponent(headSha)}/check-runs?per_page=100`;
-  const reply = checkRunsSchema.parse(await github.ghGetJson({ token, path, stage: "List check runs" }));
-  const { check_runs, total_count: total } = reply;
+  const [reply, statuses] = await Promise.all([
+    github.ghGetJson({ token, path, stage: "List check runs" }),
+    listFailedStatuses(github, commit),
+  ]);
+  const { check_runs, total_count: total } = checkRunsSchema.parse(reply);
   const failed = check_runs.filter(({ conclusion }) => ACTIONABLE_CHECK_CONCLUSIONS.includes(conclusion));
-  if (failed.length === 0) {
+  if (failed.length + statuses.length === 0) {
     const truncated = total > check_runs.length;
     const text = truncated ? `None of the first ${check_runs.length} checks failed. The other ones were not read.` : "";
     return { headSha, failedCount: 0, failures: [], text, truncated };
@@ -67,13 +73,34 @@ export async function fetchCheckFailureContext(
     });
   }
   await addJobLogs(github, commit, failures);
-  const totalFailed = failed.length;
+  failures.push(...statuses.slice(0, maxRuns - failures.length));
+  const totalFailed = failed.length + statuses.length;
   return {
     headSha,
     failedCount: totalFailed,
     failures,
     ...formatCheckFailureContext(failures, { totalFailed, maxChars }),
   };
+}
+
+/** What services outside of GitHub's own checks report. They have no log there, but say in a line what is wrong. */
+async function listFailedStatuses(
+  github: GithubApi,
+  { token, fullName, headSha }: CommitAccess,
+): Promise<CheckFailure[]> {
+  const path = `/repos/${fullName}/commits/${encodeURIComponent(headSha)}/status?per_page=100`;
+  const { statuses } = statusesSchema.parse(await github.ghGetJson({ token, path, stage: "List commit statuses" }));
+  return statuses
+    .filter(({ state }) => state === "failure" || state === "error")
+    .map(({ context, description, state, target_url: detailsUrl }) => ({
+      name: context ?? "(unnamed check)",
+      conclusion: state,
+      detailsUrl,
+      summary: description || null,
+      annotations: [],
+      logTail: null,
+      logTruncated: false,
+    }));
 }
 
 /** The checks help without them. */

@@ -49,6 +49,13 @@ export type MergeState = {
   mergeableState: string | null;
 };
 
+/** What GitHub may call a pull request without conflicts that it will not merge yet. */
+const BLOCKING_STATES: Readonly<Record<string, string>> = {
+  blocked: "Blocked by branch protection",
+  draft: "Still a draft",
+  behind: "Behind its base branch",
+};
+
 /** Whether a pull request can be merged, and what keeps it from that. */
 export function mergeReadiness(pull: MergeState & { checks: Omit<CheckSummary, "runs"> }): {
   canMerge: boolean;
@@ -66,7 +73,7 @@ function blockReason({ state, merged, mergeable, mergeableState, checks }: Param
   if (checks.failed > 0) return `${checks.failed} check${checks.failed > 1 ? "s" : ""} failed`;
   if (checks.pending > 0) return "Checks still running";
   if (checks.unread > 0) return "Not all checks could be read";
-  return mergeableState === "blocked" ? "Blocked by branch protection" : "";
+  return (mergeableState && BLOCKING_STATES[mergeableState]) || "";
 }
 
 export function outcomeOf({ status, conclusion }: Check): (typeof OUTCOMES)[number] {

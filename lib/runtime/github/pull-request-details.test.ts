@@ -37,19 +37,31 @@ test("open review threads are told by the comment that resolves them", async () 
     isResolved,
     comments: { nodes: comments.map((databaseId) => ({ databaseId, path: "a.ts", body: "Why?", author: null })) },
   });
+  const reviews = ["Too many hats.", " "].map((body) => ({
+    state: "CHANGES_REQUESTED",
+    body,
+    author: { login: "ada" },
+  }));
   const nodes = [thread("A", true, 1), thread("B", false, 2, 5), thread("C", false)];
   const { github, requests } = await githubServer(({ path, body }) => {
     if (path !== "/graphql") return { body: {} };
     const { query } = body as { query: string };
     const data = query.startsWith("mutation")
       ? { resolveReviewThread: { thread: { isResolved: true } } }
-      : { repository: { pullRequest: { reviewDecision: "CHANGES_REQUESTED", reviewThreads: { nodes } } } };
+      : {
+          repository: {
+            pullRequest: { reviewDecision: "CHANGES_REQUESTED", reviews: { nodes: reviews }, reviewThreads: { nodes } },
+          },
+        };
     return { body: { data } };
   });
   expect(await getPullRequestDetails(github, { ...access, includeReviewState: true })).toMatchObject({
     reviewDecision: "CHANGES_REQUESTED",
     unresolvedReviewCount: 1,
-    unresolvedReviewThreads: [{ commentId: 2, path: "a.ts", line: null, author: null, body: "Why?" }],
+    unresolvedReviewThreads: [
+      { commentId: 2, path: "a.ts", line: null, author: null, body: "Why?", replies: [{ author: null, body: "Why?" }] },
+    ],
+    reviews: [{ state: "changes_requested", author: "ada", body: "Too many hats." }],
   });
   expect(await resolveReviewThreadForComment(github, { ...access, commentId: 9 })).toBe(false);
   expect(await resolveReviewThreadForComment(github, { ...access, commentId: 5 })).toBe(true);

@@ -2,7 +2,7 @@ import type { z } from "zod";
 import { cutText } from "#shared/cut-text.ts";
 import type { GithubApi } from "./github-api.ts";
 import { filledText, flag, list, number, record, text, textOrNull } from "./reply-fields.ts";
-import type { PullRequestAccess, ReviewDecision, UnresolvedThread } from "./review-threads.ts";
+import type { PullRequestAccess, ReviewDecision, ReviewState, UnresolvedThread } from "./review-threads.ts";
 import { fetchPullRequestReviewState } from "./review-threads.ts";
 
 const DETAILS_MAX_COMMITS = 100;
@@ -41,6 +41,7 @@ export type PullRequestDetails = {
   reviewDecision: ReviewDecision;
   unresolvedReviewCount: number;
   unresolvedReviewThreads: UnresolvedThread[];
+  reviews: ReviewState["reviews"];
   /** Why there is nothing to tell of reviews; null when they could be read, or nobody asked for them. */
   reviewStateError: string | null;
   body: string;
@@ -119,6 +120,7 @@ export async function getPullRequestDetails(
     reviewDecision: review?.reviewDecision ?? null,
     unresolvedReviewCount: review?.unresolvedCount ?? 0,
     unresolvedReviewThreads: review?.unresolvedThreads ?? [],
+    reviews: review?.reviews ?? [],
     reviewStateError: reviewReply instanceof Error ? reviewReply.message : null,
     body: pull.body,
     commits: commits.map(({ sha, commit }) => ({ sha: sha.slice(0, SHORT_SHA_LENGTH), message: commit.message })),

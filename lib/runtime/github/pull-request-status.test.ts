@@ -40,6 +40,9 @@ test.each([
   [{ pending: 1 }, "Checks still running"],
   [{ unread: 1 }, "Not all checks could be read"],
   [{ mergeableState: "blocked" }, "Blocked by branch protection"],
+  [{ mergeableState: "draft" }, "Still a draft"],
+  [{ mergeableState: "behind" }, "Behind its base branch"],
+  [{ mergeableState: "unstable" }, ""],
   [{}, ""],
 ] as const)("a pull request with %o", (given, mergeBlockReason) => {
   const { failed = 0, pending = 0, unread = 0, ...state } = given as Record<string, number>;

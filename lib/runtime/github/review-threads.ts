@@ -8,8 +8,9 @@ const PR_REVIEW_STATE_QUERY = `query PullRequestReviewState($owner: String!, $re
   repository(owner: $owner, name: $repo) {
     pullRequest(number: $pr) {
       reviewDecision
+      reviews(last: 30) { nodes { state author { login } body } }
       reviewThreads(first: 100) {
-        nodes { isResolved comments(first: 1) { nodes { databaseId path line author { login } body } } }
+        nodes { isResolved comments(first: 30) { nodes { databaseId path line author { login } body } } }
       }
     }
   }
@@ -30,34 +31,33 @@ const RESOLVE_THREAD_MUTATION = `mutation ResolveReviewThread($threadId: ID!) {
 const reviewDecisionSchema = z.enum(["APPROVED", "CHANGES_REQUESTED", "REVIEW_REQUIRED"]).nullable().catch(null);
 export type ReviewDecision = z.infer<typeof reviewDecisionSchema>;
 
-export type UnresolvedThread = {
+type Words = { author: string | null; body: string };
+
+export type UnresolvedThread = Words & {
   /** The thread's first comment, by which it is answered and resolved. */
   commentId: number;
   path: string | null;
   line: number | null;
-  author: string | null;
-  body: string;
+  replies: Words[];
 };
 
 export type ReviewState = {
   reviewDecision: ReviewDecision;
   unresolvedThreads: UnresolvedThread[];
   unresolvedCount: number;
+  /** What reviewers said of the whole, the oldest first. */
+  reviews: (Words & { state: string })[];
 };
 
 export type PullRequestAccess = RepoAccess & { prNumber: number };
 
-const firstComment = record({
-  databaseId: numberOrNull,
-  path: textOrNull,
-  line: numberOrNull,
-  author: record({ login: filledText }),
-  body: text,
-});
+const wordsSchema = { author: record({ login: filledText }), body: text };
+const commentSchema = record({ databaseId: numberOrNull, path: textOrNull, line: numberOrNull, ...wordsSchema });
 const reviewState = inPullRequest({
   reviewDecision: reviewDecisionSchema,
+  reviews: record({ nodes: list(record({ state: text, ...wordsSchema })) }),
   reviewThreads: record({
-    nodes: list(record({ isResolved: flag, comments: record({ nodes: list(firstComment) }) })),
+    nodes: list(record({ isResolved: flag, comments: record({ nodes: list(commentSchema) }) })),
   }),
 });
 const threadComments = inPullRequest({
@@ -74,21 +74,24 @@ export async function fetchPullRequestReviewState(
 ): Promise<ReviewState> {
   const { owner, name: repo } = splitRepo(fullName);
   const data = await github.ghGraphQL(token, PR_REVIEW_STATE_QUERY, { owner, repo, pr: prNumber });
-  const { reviewDecision, reviewThreads } = reviewState.parse(data).repository.pullRequest;
+  const { reviewDecision, reviews, reviewThreads } = reviewState.parse(data).repository.pullRequest;
   const unresolvedThreads = reviewThreads.nodes.flatMap(({ isResolved, comments }): UnresolvedThread[] => {
-    const { databaseId: commentId = null, path, line, author, body } = comments.nodes[0] ?? {};
-    if (isResolved || commentId === null) return [];
-    return [
-      {
-        commentId,
-        path: path ?? null,
-        line: line ?? null,
-        author: author?.login ?? null,
-        body: capReviewCommentBody(body ?? ""),
-      },
-    ];
+    const [first, ...replies] = comments.nodes;
+    if (isResolved || !first || first.databaseId === null) return [];
+    const { databaseId: commentId, line, path } = first;
+    return [{ commentId, path, line, ...toWords(first), replies: replies.map(toWords) }];
   });
-  return { reviewDecision, unresolvedThreads, unresolvedCount: unresolvedThreads.length };
+  const said = reviews.nodes.filter(({ body, state }) => body.trim() !== "" && state !== "PENDING");
+  return {
+    reviewDecision,
+    unresolvedThreads,
+    unresolvedCount: unresolvedThreads.length,
+    reviews: said.map((review) => ({ state: review.state.toLowerCase(), ...toWords(review) })),
+  };
+}
+
+function toWords({ author, body }: { author: { login: string | null }; body: string }): Words {
+  return { author: author.login, body: capReviewCommentBody(body) };
 }
 
 /** Resolves the review thread that holds a comment. False when there is none, or GitHub left it open. */

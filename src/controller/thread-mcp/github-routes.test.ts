@@ -62,7 +62,7 @@ test("agents reach the repositories of their thread's pull requests and no other
   });
   // A commit's name leads nowhere else.
   await call("github-check-failures", { repo: "shop/hats", headSha: "../../../other/secret/commits/main" });
-  expect(requests.at(-1)?.path).toMatch(/^\/repos\/Shop\/Hats\/commits\/[^/]+\/check-runs/);
+  expect(requests.at(-1)?.path).toMatch(/^\/repos\/Shop\/Hats\/commits\/[^/]+\/(?:check-runs|status)\?/);
 });
 
 test("without a name the newest open pull request is read, as it stands on GitHub", async () => {

@@ -2,11 +2,12 @@ import { randomUUID } from "node:crypto";
 import { rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { ApplyPlanEntry } from "#ipc/workspace.ts";
+import type { CommittedFiles } from "../storage/delivery/delivery-records.ts";
 import type { Workspaces } from "../storage/workspaces.ts";
 import { probeApplySide } from "../workspace/copies/apply-probe.ts";
 import type { PreparedWorkspace } from "../workspace/files/files.ts";
 import { objectRoot } from "../workspace/files/object-root.ts";
-import type { FileVersion } from "../workspace/records.ts";
+import type { Checkpoint, FileVersion } from "../workspace/records.ts";
 import type { Applied } from "./apply.ts";
 import { statCopy, streamCopyFile } from "./copy-files.ts";
 
@@ -27,6 +28,7 @@ export async function startFromApplied(options: AppliedStart): Promise<void> {
   const { applied, folderRoot, plan, workspace, workspaces } = options;
   const isApplied = new Set(applied.map(({ path }) => path));
   const versions = new Map<string, FileVersion | null>();
+  const objectsRoot = objectRoot(workspace.hostPath);
   for (const entry of plan) {
     const { category, path } = entry;
     let hash: string | null;
@@ -35,7 +37,8 @@ export async function startFromApplied(options: AppliedStart): Promise<void> {
     else continue;
     const found = statCopy(folderRoot, path).kind;
     if (hash === null && found === "absent") versions.set(path, null);
-    const version = hash !== null && found === "file" && (await keepContent(options, path, hash));
+    const version =
+      hash !== null && found === "file" && (await keepContent(folderRoot, path, { objectsRoot, expected: hash }));
     if (version) versions.set(path, version);
   }
   workspaces.moveStart(workspace.id, (checkpoint) => {
@@ -48,24 +51,46 @@ export async function startFromApplied(options: AppliedStart): Promise<void> {
   });
 }
 
+/**
+ * Has a copy count as its start what it held when it was committed. Git may store other line ends, and a merged file would look
+ * changed for ever.
+ */
+export async function startFromCommitted(
+  checkpoint: Checkpoint,
+  { copyRoot, objectsRoot }: { copyRoot: string; objectsRoot: string },
+  committed: CommittedFiles,
+): Promise<Checkpoint> {
+  const files = new Map(Object.entries(checkpoint.files));
+  const gitBlobs = new Map(Object.entries(checkpoint.gitBlobs));
+  for (const [path, fingerprint] of Object.entries(committed)) {
+    const version = files.get(path);
+    const hash = fingerprint?.startsWith("file:") && fingerprint.slice("file:x:".length);
+    if (!version || !hash || version.hash === hash || statCopy(copyRoot, path).kind !== "file") continue;
+    const kept = await keepContent(copyRoot, path, { objectsRoot, expected: hash });
+    if (!kept) continue;
+    files.set(path, kept);
+    gitBlobs.delete(path);
+  }
+  return { ...checkpoint, files: Object.fromEntries(files), gitBlobs: Object.fromEntries(gitBlobs) };
+}
+
 async function hashAt(root: string, path: string): Promise<string | null> {
   const probe = await probeApplySide(root, path);
   return probe.state === "file" ? probe.hash : null;
 }
 
-/** Keeps what the folder has there with the contents that the copy started with. Null when it is something else by now. */
+/** Keeps what a folder has there with the contents that the copy started with. Null when it is something else by now. */
 async function keepContent(
-  { folderRoot, workspace }: AppliedStart,
+  root: string,
   path: string,
-  expected: string,
+  { expected, objectsRoot }: { expected: string; objectsRoot: string },
 ): Promise<FileVersion | null> {
-  const objects = objectRoot(workspace.hostPath);
-  const draft = join(objects, `draft-${randomUUID()}`);
-  const { hash, mode } = await streamCopyFile(folderRoot, path, draft, 0o600);
+  const draft = join(objectsRoot, `draft-${randomUUID()}`);
+  const { hash, mode } = await streamCopyFile(root, path, draft, 0o600);
   if (hash !== expected) {
     await rm(draft);
     return null;
   }
-  await rename(draft, join(objects, hash));
+  await rename(draft, join(objectsRoot, hash));
   return { hash, mode: mode & 0o777 };
 }

@@ -52,6 +52,17 @@ test("a thread is brought up to date with a target that moved on, and then merge
   expect(await delivery.merge(threadId, "")).toMatchObject({ status: "already-merged" });
 });
 
+test("a merged file whose line ends Git has converted is no change of the thread any more", async () => {
+  const { controller, copy, delivery, git, threadId } = await deliveredThread({
+    "": { ".gitattributes": "* text=auto\n" },
+  });
+  await change(copy, { "hats.txt": "felt\r\n" });
+  await delivery.commit(threadId);
+  await delivery.merge(threadId, "");
+  expect(git("", "cat-file", "-s", "main:hats.txt")).toBe("5");
+  expect(await controller.files.changes(threadId)).toMatchObject({ files: [] });
+});
+
 test("conflicts are resolved in the thread, and the merge that was asked for lands by itself", async () => {
   const thread = await behind({ "hats.txt": "straw\n" });
   const { controller, copy, delivery, git, log, root, state, threadId } = thread;

@@ -11,10 +11,11 @@ import { hasEnded } from "#shared/product/run-status.ts";
 import { WORKSPACE_PATH_MAX } from "#shared/workspace/paths.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
 import type { Delivery } from "../storage/delivery/delivery.ts";
-import type { PendingMerge, ThreadBranch } from "../storage/delivery/delivery-records.ts";
+import type { CommittedFiles, PendingMerge, ThreadBranch } from "../storage/delivery/delivery-records.ts";
 import { checkedOutBranch, commitOf } from "../workspace/git/branch-standing.ts";
 import { git as inspect } from "../workspace/git/git.ts";
 import type { Checkpoint } from "../workspace/records.ts";
+import { startFromCommitted } from "./applied-start.ts";
 import type { BaseConflict, BaseUpdated, BaseUpdateRequest } from "./base-update.ts";
 import { updateFromBase } from "./base-update.ts";
 import type { CatchUp } from "./catch-up.ts";
@@ -280,7 +281,7 @@ export class RepoMerge {
     { sha, target }: { sha: string; target: string },
   ): Promise<void> {
     const { changed, controller, delivery } = this.#options;
-    const moved = await this.#startAt(context, checkpoint, tip);
+    const moved = await this.#startAt(context, checkpoint, tip, delivery.branch(threadId)!.committed);
     controller.database.atomically(() => {
       const start = moved && { workspaceId: context.workspace.id, checkpoint: moved };
       delivery.recordMerge(threadId, { sha, target, ...(start && { start }) });
@@ -290,21 +291,21 @@ export class RepoMerge {
   }
 
   /** What the copy counts as its start once the merged work is the person's. Null when it goes on with the old one. */
-  async #startAt(context: RepoContext, checkpoint: Checkpoint, tip: string): Promise<Checkpoint | null> {
+  async #startAt(
+    context: RepoContext,
+    checkpoint: Checkpoint,
+    tip: string,
+    committed: CommittedFiles,
+  ): Promise<Checkpoint | null> {
     const { git, log, scratchRoot } = this.#options;
     const { objectsRoot, root, workspace } = context;
     try {
       if (checkpoint.head === tip) return null;
       const isBefore = ["merge-base", "--is-ancestor", checkpoint.head, tip];
       if ((await git({ argv: isBefore, cwd: root })).exitCode !== 0) return null;
-      return await moveCheckpoint({
-        repoRoot: root,
-        copyRoot: workspace.hostPath,
-        checkpoint,
-        objectsRoot,
-        scratchRoot: await scratchRoot(),
-        to: tip,
-      });
+      const copy = { copyRoot: workspace.hostPath, objectsRoot };
+      const move = { ...copy, repoRoot: root, checkpoint, scratchRoot: await scratchRoot(), to: tip };
+      return await startFromCommitted(await moveCheckpoint(move), copy, committed);
     } catch (error) {
       log(
         "Moving the copy's checkpoint to the merged commit failed; Changes keeps comparing with the folder copy.",

@@ -8,7 +8,7 @@ import { writeLimit } from "#lib/agent-engines/engine/place-limit.ts";
 import { copiedRepository } from "#test/copied-repository.ts";
 import { putFile } from "#test/thread-copy.ts";
 import { createGitWriter } from "./git-writer.ts";
-import { isLimitInTheWay } from "./hooks.ts";
+import { isLimitInTheWay } from "./hook-output.ts";
 import type { ScratchCheckout } from "./scratch-checkout.ts";
 
 const limited = test.skipIf(!(await writeLimit()));

@@ -8,7 +8,7 @@ import type { MergedFiles } from "./merged-files.ts";
 import { readMergedFiles } from "./merged-files.ts";
 import { ScratchCheckout } from "./scratch-checkout.ts";
 
-type ThreadWork = {
+export type ThreadWork = {
   repoRoot: string;
   /** The branch that the work is for. */
   target: string;

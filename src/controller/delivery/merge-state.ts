@@ -2,12 +2,9 @@ import type { MergeState } from "#ipc/delivery.ts";
 import { MERGE_PATHS_LISTED } from "#ipc/delivery.ts";
 import { WORKSPACE_PATH_MAX } from "#shared/workspace/paths.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
-import { git as inspect } from "../workspace/git/git.ts";
-import { pathsBetween } from "./changed-files.ts";
-import { droppedBase } from "./dropped-base.ts";
-import { droppedSides } from "./dropped-sides.ts";
 import type { GitWriter } from "./git-writer.ts";
-import { checkMerge, mergePaths } from "./merge.ts";
+import { lackingCommits } from "./lacking-commits.ts";
+import { checkMerge } from "./merge.ts";
 import type { RepoContext } from "./repo-views.ts";
 
 const DETAIL_LENGTH = 600;
@@ -29,30 +26,13 @@ export async function mergeState({ git, context, branch, failed, isOwn }: MergeS
   try {
     const check = await checkMerge({ git, repoRoot, branch, baseBranch: workspace.checkpoint.baseBranch });
     target = check.target;
-    const { tip } = branch;
-    const from = check.target && (await droppedBase({ repoRoot, target: check.target, tip, isOwn }));
-    if (
-      target !== null &&
-      from &&
-      (check.status === "ready" || (check.status === "refused" && check.reason === "behind"))
-    ) {
-      const newCommits = Number(await inspect(repoRoot, ["rev-list", "--count", "--no-merges", `${from}..${tip}`]));
-      const paths = await pathsBetween(repoRoot, from, tip);
-      return { state: "behind", target, ...listed(paths), newCommits, undone: [] };
-    }
-    const lacking = async (head: string) => ({
-      newCommits: Number(await inspect(repoRoot, ["rev-list", "--count", `${head}..${branch.tip}`])),
-      undone: listed(await droppedSides(repoRoot, head, branch.tip)).paths,
-    });
-    if (check.status === "ready")
-      return { state: "ready", target: check.target, ...listed(check.paths), ...(await lacking(check.head)) };
     if (check.status === "already-merged") return { state: "merged", target: check.target, sha: check.sha };
-    const { message, reason } = check;
-    if (reason === "behind" && target !== null) {
-      const { head, paths } = await mergePaths(repoRoot, target, branch.tip);
-      return { state: "behind", target, ...listed(paths), ...(await lacking(head)) };
-    }
-    return { state: "blocked", reason, target, message };
+    if (check.status === "refused" && (check.reason !== "behind" || target === null))
+      return { state: "blocked", reason: check.reason, target, message: check.message };
+    const work = { repoRoot, target: target!, tip: branch.tip, isOwn };
+    const { count, isBaseDropped, paths, undone } = (await lackingCommits(work))!;
+    const state = check.status === "ready" && !isBaseDropped ? "ready" : "behind";
+    return { state, target: work.target, ...listed(paths), newCommits: count, undone: listed(undone).paths };
   } catch (error) {
     failed(error);
     const detail = sentenceOf(error, "Git gave no reason.").slice(0, DETAIL_LENGTH);

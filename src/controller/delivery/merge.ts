@@ -105,7 +105,7 @@ export async function checkMerge(request: Omit<MergeRequest, "scratchRoot">): Pr
 
   const { head, local } = base;
   const common = await commonCommit(repoRoot, head, branch.tip);
-  if (common === branch.tip || (await hasAllOf(repoRoot, head, branch.tip)))
+  if (common === branch.tip || (common !== head && (await hasAllOf(repoRoot, head, branch.tip))))
     return { status: "already-merged", target, sha: head };
   if (isDeleted) return refused("branch-moved", null, deletedSentence(branch.name, branch.tip));
   if (!common)
@@ -180,14 +180,6 @@ async function moveFolder(request: MergeRequest, { head: from, target }: MergeRe
 function undoneSentence(target: string, paths: readonly string[]): string {
   const [files, them] = paths.length === 1 ? ["a file", "it"] : ["files", "them"];
   return `Conflicts ended with ${files} as this thread had ${them}, without the newer work of ${target}: ${pathList(paths)}. Look at ${them}, then merge.`;
-}
-
-/** The commit that the target is at, and the files that the thread's branch changes since it left that. */
-export async function mergePaths(repoRoot: string, target: string, tip: string) {
-  const base = await baseTarget(repoRoot, target, true);
-  if (!base) throw new Error(`The base branch ${target} no longer exists.`);
-  const { head } = base;
-  return { head, paths: await pathsBetween(repoRoot, await commonCommit(repoRoot, head, tip), tip) };
 }
 
 /** The commit that a branch is at, or else the one of that name on `origin`, when that counts too. */

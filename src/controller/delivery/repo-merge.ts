@@ -13,7 +13,6 @@ import { sentenceOf } from "../base/sentence-of.ts";
 import type { Delivery } from "../storage/delivery/delivery.ts";
 import type { CommittedFiles, PendingMerge, ThreadBranch } from "../storage/delivery/delivery-records.ts";
 import { checkedOutBranch, commitOf } from "../workspace/git/branch-standing.ts";
-import { git as inspect } from "../workspace/git/git.ts";
 import type { Checkpoint } from "../workspace/records.ts";
 import { startFromCommitted } from "./applied-start.ts";
 import type { BaseConflict, BaseUpdated, BaseUpdateRequest } from "./base-update.ts";
@@ -28,6 +27,7 @@ import { droppedBase, messageOf, transplant } from "./dropped-base.ts";
 import { firstPrompt } from "./first-prompt.ts";
 import { pathList } from "./folder-checks.ts";
 import { guardedWriter } from "./guarded-writer.ts";
+import { lackingCommits } from "./lacking-commits.ts";
 import type { MergeOutcome, MergeRequest } from "./merge.ts";
 import { baseTarget, checkMerge, mergeThreadBranch } from "./merge.ts";
 import type { RepoContext } from "./repo-views.ts";
@@ -184,7 +184,7 @@ export class RepoMerge {
   }
 
   /** Has lists tell what Git says of the thread's commits: these can come home, and go from there, without Tarnwick. */
-  async recordStanding(threadId: string, { root }: RepoContext, merge: MergeState): Promise<void> {
+  async recordStanding(threadId: string, { root: repoRoot }: RepoContext, merge: MergeState): Promise<void> {
     const { changed, delivery, hold, log } = this.#options;
     const branch = delivery.branch(threadId);
     if (!branch?.tipSha || branch.merging) return;
@@ -193,10 +193,10 @@ export class RepoMerge {
         log(`Could not record that the work of thread ${threadId} was merged.`, error),
       );
     if (merge.state !== "ready" && merge.state !== "behind") return;
-    const { head } = (await baseTarget(root, merge.target, true))!;
-    const base = (await inspect(root, ["merge-base", head, branch.tipSha], { codes: [1] })).trim();
-    if (!base || (base === branch.baseSha && branch.mergedSha === null)) return;
-    delivery.recordUnmerged(threadId, base);
+    const isOwn = (sha: string) => delivery.ownsCommit(threadId, sha);
+    const lacking = await lackingCommits({ repoRoot, target: merge.target, tip: branch.tipSha, isOwn });
+    if (!lacking?.common || (lacking.common === branch.baseSha && branch.mergedSha === null)) return;
+    delivery.recordUnmerged(threadId, lacking.common);
     changed(threadId);
   }
 

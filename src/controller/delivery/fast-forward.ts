@@ -3,8 +3,11 @@ import { cutText } from "#shared/cut-text.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
 import { checkedOutBranch, commitOf } from "../workspace/git/branch-standing.ts";
 import { git as inspect } from "../workspace/git/git.ts";
+import { records } from "../workspace/git/git-files.ts";
 import type { GitResult } from "../workspace/git/git-runner.ts";
+import { pathsBetween } from "./changed-files.ts";
 import { diskTime } from "./changed-since.ts";
+import { checkedOutAt } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { Unfinished } from "./unfinished.ts";
 import type { MergeNote } from "./unfinished-merge.ts";
@@ -37,6 +40,29 @@ export async function fastForward(options: FastForward): Promise<FastForwardFail
     const { failure, isLocked } = await tryFastForward(options);
     if (!isLocked || performance.now() > limit) return failure;
   }
+}
+
+type MovedBranch = Pick<FastForward, "git" | "repoRoot" | "target" | "to"> & {
+  /** Null when there is no such branch yet. */
+  from: string | null;
+  env?: Record<string, string>;
+};
+
+/**
+ * Moves a branch that is not checked out, and no file. False when it has changed meanwhile, or when the person was just
+ * checking it out: their files are those of its old commit then.
+ */
+export async function moveAlone({ env, from, git, repoRoot, target, to }: MovedBranch): Promise<boolean> {
+  const move = async (next: string, old: string) => {
+    const argv = ["update-ref", `refs/heads/${target}`, next, old];
+    return (await git({ argv, cwd: repoRoot, ...(env && { env }) })).exitCode === 0;
+  };
+  if (!(await move(to, from ?? ""))) return false;
+  const worktree = from && (await checkedOutAt(git, repoRoot, target));
+  if (!worktree) return true;
+  const staged = new Set(records(await inspect(worktree, ["diff-index", "--cached", "--name-only", "-z", from])));
+  const changed = await pathsBetween(repoRoot, from, to);
+  return changed.length === 0 || changed.some((path) => staged.has(path)) || !(await move(from, to));
 }
 
 type Attempt = { failure: FastForwardFailure | null; isLocked?: boolean };

@@ -10,7 +10,7 @@ import type { GitResult } from "../workspace/git/git-runner.ts";
 import { guardedEnvironment } from "../workspace/git/guarded-repository.ts";
 import type { RepoEntry } from "../workspace/records.ts";
 import type { FastForward } from "./fast-forward.ts";
-import { fastForward } from "./fast-forward.ts";
+import { fastForward, moveAlone } from "./fast-forward.ts";
 import { obstructedSentence, obstructions, operationInProgress, otherWorktree } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
 
@@ -163,8 +163,9 @@ async function moveForward(
     const worktree = await otherWorktree(git, path, branch);
     if (worktree)
       return `${branch} is checked out in another worktree (${worktree}). Pull there or switch that worktree to another branch, then try again. Nothing was changed.`;
-    const { exitCode } = await git({ argv: ["update-ref", `refs/heads/${branch}`, to, from], cwd: path, env });
-    return exitCode === 0 ? null : `${branch} changed before the pull landed. Pull again. Nothing was forced.`;
+    return (await moveAlone({ git, repoRoot: path, target: branch, from, to, env }))
+      ? null
+      : `${branch} changed before the pull landed. Pull again. Nothing was forced.`;
   }
 
   const inProgress = await operationInProgress(git, path);

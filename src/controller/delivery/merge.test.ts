@@ -189,7 +189,7 @@ test("a Git that is killed among the files leaves the folder as it was, and no l
 function atMerge(before: () => unknown, after = () => {}): GitWriter {
   let isFirst = true;
   const run: GitRunner = async (call) => {
-    const isNow = isFirst && call.argv.includes("--ff-only");
+    const isNow = isFirst && (call.argv.includes("--ff-only") || call.argv[0] === "update-ref");
     if (isNow) isFirst = false;
     if (isNow) await before();
     const result = await git(call);
@@ -248,6 +248,15 @@ test("a merge takes its commits back from a branch to which the person has just 
   run("checkout", "--quiet", "main");
   const outcome = await mergeThreadBranch({ ...request, git: atMerge(() => run("checkout", "--quiet", "dev")) });
   expect(outcome).toMatchObject({ status: "refused", reason: "switched" });
+  expect(look()).toEqual(before);
+});
+
+test("a branch that the person is just checking out stays with its files", async () => {
+  const { look, request, run } = await withThread(await temporaryFolder());
+  const before = look();
+  run("checkout", "--quiet", "--detach");
+  const git = atMerge(() => run("checkout", "--quiet", "main"));
+  expect(await mergeThreadBranch({ ...request, git, baseBranch: "main" })).toMatchObject({ reason: "branch-moved" });
   expect(look()).toEqual(before);
 });
 

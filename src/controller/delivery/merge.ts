@@ -4,7 +4,7 @@ import { git as inspect } from "../workspace/git/git.ts";
 import { hasAllOf } from "../workspace/git/trial-merge.ts";
 import { pathsBetween } from "./changed-files.ts";
 import { droppedSides } from "./dropped-sides.ts";
-import { fastForward } from "./fast-forward.ts";
+import { fastForward, moveAlone } from "./fast-forward.ts";
 import { obstructedSentence, obstructions, operationInProgress, otherWorktree, pathList } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { guardedWriter } from "./guarded-writer.ts";
@@ -157,8 +157,8 @@ async function moveTarget(request: MergeRequest, first: MergeReady): Promise<Mer
   if (second.status !== "ready") return second;
   if (!second.refOnly || second.head !== head || second.localTarget !== localTarget)
     return refused("switched", target, `${target} changed before the merge landed. Merge again. Nothing was changed.`);
-  const move = ["update-ref", `refs/heads/${target}`, branch.tip, localTarget ? head : ""];
-  if ((await git({ argv: move, cwd: repoRoot })).exitCode === 0) return { status: "merged", target, sha: branch.tip };
+  if (await moveAlone({ git, repoRoot, target, from: localTarget ? head : null, to: branch.tip }))
+    return { status: "merged", target, sha: branch.tip };
   return refused(
     "branch-moved",
     target,

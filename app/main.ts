@@ -16,6 +16,10 @@ declare global {
   }
 }
 
+// Pages read it as soon as they are there.
+const recovery = unsentWords.recover();
+window.addEventListener("storage", (event) => unsentWords.changed(event));
+
 const bridge = window.tarnLocal;
 const app = createApp(App);
 installLocalHost(app, {
@@ -27,5 +31,4 @@ installLocalHost(app, {
     root: document.documentElement,
   },
 });
-window.addEventListener("storage", (event) => unsentWords.changed(event));
-void unsentWords.recover().then(() => app.mount("#app"));
+void recovery.then(() => app.mount("#app"));

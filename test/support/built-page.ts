@@ -72,6 +72,8 @@ export function builtPage(entry: string): { open(options?: OpenOptions): Promise
       });
       await prepare?.(page);
       await page.goto(new URL(entry, server!.resolvedUrls!.local[0]).href);
+      // The window draws nothing before it knows what was being written in it.
+      if (entry === "index.html") await page.locator("#app:not(:empty)").waitFor({ state: "attached" });
       return page;
     },
   };

@@ -137,7 +137,7 @@ test("a branch that was pushed before comes back to a remote that lost it, and s
 });
 
 test("a sign-in that the repository names starts once the person knows it, and then also by itself", async () => {
-  const { commit, context, publish, remote, remoteTip, root, threadId } = await published();
+  const { commit, context, github, publish, remote, remoteTip, root, threadId } = await published();
   runGit(root, "config", "--remove-section", `url.${remote}`);
   const signIn = join(root, ".git/sign-in");
   await writeFile(signIn, `#!/bin/sh\ntouch ${root}/started\nexec git-receive-pack ${remote}\n`, { mode: 0o755 });
@@ -153,6 +153,15 @@ test("a sign-in that the repository names starts once the person knows it, and t
   expect(await publish.push(threadId, { unasked: true })).toMatchObject({ status: "pushed", sha: second });
   expect(remoteTip()).toBe(second);
   runGit(root, "config", "core.sshCommand", `${signIn} --other`);
+  // What follows a commit is no word of the person's.
+  github.isSignedIn = true;
+  runGit(root, "config", "--unset", "core.sshCommand");
+  runGit(root, "config", `url.${remote}.insteadOf`, "git@github.com:ada/app");
+  expect(await publish.pullRequest(threadId)).toMatchObject({ status: "created" });
+  runGit(root, "config", "core.sshCommand", `${signIn} --other`);
+  await commit("fix: once more");
+  for (const _ of [1, 2]) await publish.afterCommit(threadId);
+  expect(remoteTip()).toBe(second);
   expect(await publish.push(threadId)).toMatchObject({ reason: "sign-in" });
 });
 

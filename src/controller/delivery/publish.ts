@@ -64,8 +64,12 @@ type Opened = Omit<PullRequest, "repoFullName" | "headRepoFullName" | "headBranc
   status: "created" | "existing";
 };
 
-/** A repeated push happens whatever is on record. */
-type Pushing = PushOptions & { isRepeated?: boolean };
+type Pushing = PushOptions & {
+  /** It happens whatever is on record. */
+  isRepeated?: boolean;
+  /** It follows a commit. */
+  isFollowUp?: boolean;
+};
 
 type Refused<Result> = Extract<Result, { status: "refused" }>;
 type Pushed = Extract<PushResult, { status: "pushed" }> & {
@@ -130,7 +134,7 @@ export class LocalPublish {
     const isWaiting = open.some(
       (pull) => isFromBranch(pull) && sameRepo(pull.headRepoFullName, remote?.githubPush ?? null),
     );
-    return isWaiting ? this.#push(threadId, options) : null;
+    return isWaiting ? this.#push(threadId, { ...options, isFollowUp: true }) : null;
   }
 
   async #push(threadId: string, options: Pushing): Promise<Pushed | Refused<PushResult>> {
@@ -162,7 +166,7 @@ export class LocalPublish {
   async #pushOnce(
     threadId: string,
     context: RepoContext,
-    { isRepeated = false, unasked = false }: Pushing,
+    { isFollowUp = false, isRepeated = false, unasked = false }: Pushing,
   ): Promise<Pushed | Refused<PushResult>> {
     const { changed, dataDir, delivery, dir, git, programs } = this.#options;
     const refused = (reason: Refused<PushResult>["reason"], message: string) =>
@@ -178,7 +182,7 @@ export class LocalPublish {
     const pushed = { status: "pushed", dir, remote: remote.name, branch: branchName, sha: tip, to: remote } as const;
     const isOnRecord = pushedSha(delivery.push(threadId), remote, branchName) === tip;
     if (isOnRecord && !isRepeated) return { ...pushed, forced: false, isOnRecord };
-    const toTell = unasked ? null : await programs.toTell(git, context.root);
+    const toTell = unasked ? null : await programs.toTell(git, context.root, !isFollowUp);
     if (toTell) return refused("sign-in", toTell);
     const outcome = await pushThreadBranch(git, {
       repoRoot: context.root,

@@ -36,16 +36,19 @@ export class PushPrograms {
     return this.#settings.get(keyOf(repoRoot, named)) === true ? named : [];
   }
 
-  /** A sentence about what the repository names, for a person who pushes; null once they were told and push again. */
-  async toTell(git: GitWriter, repoRoot: string): Promise<string | null> {
+  /**
+   * A sentence about what the repository names, for the person; null once they were told and push again, which `isPressed`
+   * tells from what follows a commit.
+   */
+  async toTell(git: GitWriter, repoRoot: string, isPressed: boolean): Promise<string | null> {
     const named = await namedPrograms(git, repoRoot);
     const key = keyOf(repoRoot, named);
     if (named.length === 0 || this.#settings.get(key) === true) return null;
-    if (this.#told.has(key)) {
+    if (isPressed && this.#told.has(key)) {
       this.#settings.set(key, true);
       return null;
     }
-    this.#told.add(key);
+    if (isPressed) this.#told.add(key);
     const list = cutText(named.map(({ name, value }) => `${name} = ${value ?? ""}`).join("; "), MOST_NAMED);
     return `This repository’s own settings have Git start a program when it pushes: ${list}. If you know it, push again.`;
   }

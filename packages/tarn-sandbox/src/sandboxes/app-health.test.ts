@@ -49,6 +49,7 @@ test("an app that does not listen on its port says so, and on which it does", as
   expect(await noteOn([])).toBe("Not listening on 3000 yet.");
   const note = "It listens on 5173 and 24678, not on 3000 as apps.yml says. Change one of the two.";
   expect(await noteOn([5173, 24_678])).toBe(note);
+  expect(await noteOn([3000, 24_678])).toBeNull();
 });
 
 test("an app whose condition is not met does not start, and says why", async () => {

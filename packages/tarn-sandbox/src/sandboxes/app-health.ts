@@ -129,6 +129,8 @@ function portNote({ name, port }: PlannedApp, state: AppsState | null): string |
   const listener = state.listening.get(port);
   if (listener) return listener.loopbackOnly ? ONLY_INSIDE : null;
   const others = state.apps.get(name)?.ports ?? [];
+  // It began to listen while the container was read.
+  if (others.includes(port)) return null;
   if (others.length === 0) return `Not listening on ${port} yet.`;
   const found = PORTS.format(others.slice(0, MAX_PORTS).map(String));
   return `It listens on ${found}, not on ${port} as apps.yml says. Change one of the two.`;

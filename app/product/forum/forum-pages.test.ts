@@ -125,6 +125,16 @@ describeWith("Chromium", "the forum's pages", () => {
     expect(await edited.count()).toBe(0);
   });
 
+  test("what is ticked in a post goes into the reply to it", async () => {
+    const widget = { checklist: { items: ["Red", "Blue"] } };
+    topic = { ...topic, posts: [post(10, `\`\`\`tarn-ui\n${JSON.stringify(widget)}\n\`\`\``, writer)] };
+    await open(`/forum/${topicId}`);
+    await reply().fill("These:");
+    await page.getByRole("checkbox", { name: "Red" }).click();
+    await page.getByRole("button", { name: "Add to reply" }).click();
+    await expect.poll(written).toMatch(/^These:\n\n.*Red/s);
+  });
+
   test("a specialist at work can be stopped", async () => {
     const asked = { kind: "bot", userId: null, askedByBotSlug: null, createdAt: at } as const;
     const working = { ...asked, id: idOf(30), botSlug: "writer", working: true, runId: idOf(31) };

@@ -4,7 +4,7 @@ import type { PromptInputContext } from "../conversation/composer/input/prompt-i
 import { useAppService } from "../shell/services/host/app-service.ts";
 import { type ThreadCollaboration, useThreadCollaboration } from "./collaboration/thread-collaboration.ts";
 import { turnOfRun } from "./run-row-context.ts";
-import { chatWidgetReplyKey } from "./widgets/widget-reply.ts";
+import { chatWidgetReplyKey, withReply } from "./widgets/widget-reply.ts";
 
 /** What the pieces of a transcript do to the thread's page around them. */
 export type TranscriptPage = {
@@ -67,7 +67,7 @@ export function provideTranscriptPage(options: TranscriptPageOptions): Transcrip
   provide(transcriptPageKey, page);
   provide(chatWidgetReplyKey, (text) => {
     const { textInput, setTextInput } = composer()!.prompt;
-    setTextInput([textInput.value.trimEnd(), text].filter(Boolean).join("\n\n"));
+    setTextInput(withReply(textInput.value, text));
     composer()!.focus();
   });
   return page;

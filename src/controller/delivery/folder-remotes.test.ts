@@ -5,9 +5,11 @@ import { addProject } from "#test/projects.ts";
 import { createRepository, runGit } from "#test/repository.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import { Settings } from "../storage/settings.ts";
 import { FolderRemotes } from "./folder-remotes.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { createGitWriter } from "./git-writer.ts";
+import { RemotePrograms } from "./remote-programs.ts";
 
 afterEach(() => {
   vi.useRealTimers();
@@ -74,6 +76,19 @@ test("a remote that is gone is told by its repository's name", async () => {
     ["app", "behind"],
     ["site", "up-to-date"],
   ]);
+});
+
+test("a sign-in that the repository names is used once the person allowed it for pushing", async () => {
+  const { controller, folder, folderRemotes, projectId, remotes } = await withClones("app");
+  const app = join(folder, "app");
+  const ssh = join(remotes, "ssh");
+  await writeFile(ssh, `#!/bin/sh\nexec git-upload-pack ${remotes}/app\n`, { mode: 0o755 });
+  runGit(app, "remote", "set-url", "origin", "git@example.com:app");
+  runGit(app, "config", "core.sshCommand", ssh);
+  expect(await folderRemotes.fetch(projectId)).toMatch(/^Git couldn't/);
+  const programs = new RemotePrograms(new Settings(controller.database));
+  for (const _ of [1, 2]) await programs.toTell(createGitWriter(), app, true);
+  expect(await folderRemotes.fetch(projectId)).toBeNull();
 });
 
 test("a first copy waits ten seconds for a remote that hangs, and a quit ends the wait", async () => {

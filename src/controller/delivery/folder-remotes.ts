@@ -5,10 +5,12 @@ import { KeyedQueue } from "#shared/keyed-queue.ts";
 import { timeLimit } from "#shared/time-limit.ts";
 import { inTime } from "#shared/waiting.ts";
 import type { Controller } from "../facade/controller.ts";
+import { Settings } from "../storage/settings.ts";
 import type { FolderLayout, RepoEntry } from "../workspace/records.ts";
 import type { Pulling } from "./folder-sync.ts";
 import { fetchRepo, pullRepo, readFolderSync } from "./folder-sync.ts";
 import type { GitWriter } from "./git-writer.ts";
+import { RemotePrograms } from "./remote-programs.ts";
 import { scratchFolder } from "./scratch-checkout.ts";
 
 const FOLDER_FETCH_INTERVAL_MS = 60_000;
@@ -37,6 +39,7 @@ type FolderRemotesOptions = {
 /** Keeps the projects' folders in touch with their remotes. Whoever asks at about the same time shares one answer. */
 export class FolderRemotes {
   readonly #options: FolderRemotesOptions;
+  readonly #programs: RemotePrograms;
   readonly #quit = new AbortController();
   /** By project and branch: each branch follows a remote of its own. */
   readonly #fetches = new Map<string, Fetch>();
@@ -45,6 +48,7 @@ export class FolderRemotes {
 
   constructor(options: FolderRemotesOptions) {
     this.#options = options;
+    this.#programs = new RemotePrograms(new Settings(options.controller.database));
   }
 
   /** Fetches new commits before they are copied, unless that takes too long. Never fails: offline, the copy does without. */
@@ -133,7 +137,10 @@ export class FolderRemotes {
     const signal = AbortSignal.any([this.#quit.signal, timeLimit(FOLDER_FETCH_TIMEOUT_MS)]);
     const failures = await Promise.all(
       repos.map(async (repo) => {
-        const failure = await fetchRepo(git, repo, baseBranch, signal).catch(() =>
+        const fetching = this.#programs
+          .allowed(git, repo.path, signal)
+          .then((programs) => fetchRepo(git, repo, baseBranch, signal, programs));
+        const failure = await fetching.catch(() =>
           signal.aborted
             ? "The remote didn’t answer within 20 s, so new commits weren’t checked."
             : "Git couldn’t check the remote for new commits.",

@@ -8,11 +8,13 @@ import { branchStanding, countBetween, remoteDefaultBranch } from "../workspace/
 import { git as inspect } from "../workspace/git/git.ts";
 import type { GitResult } from "../workspace/git/git-runner.ts";
 import { guardedEnvironment } from "../workspace/git/guarded-repository.ts";
+import type { GitSetting } from "../workspace/git/repository-settings.ts";
 import type { RepoEntry } from "../workspace/records.ts";
 import type { FastForward } from "./fast-forward.ts";
 import { fastForward, moveAlone } from "./fast-forward.ts";
 import { obstructedSentence, obstructions, operationInProgress, otherWorktree } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
+import { withPrograms } from "./remote-programs.ts";
 
 type PullOutcome = FolderPull["repos"][number];
 /** None means the branch that is checked out. */
@@ -31,6 +33,8 @@ export async function fetchRepo(
   { path }: RepoEntry,
   baseBranch: BaseBranch,
   signal: AbortSignal,
+  /** Settings of the repository's that name programs, as far as the person knows them. */
+  programs: readonly GitSetting[] = [],
 ): Promise<string | null> {
   const { branch } = await branchStanding(path, baseBranch);
   const followed =
@@ -47,7 +51,8 @@ export async function fetchRepo(
   // Without pruning nobody would notice that a branch is gone there.
   const options = ["--prune", "--no-tags", "--no-recurse-submodules", "--no-write-fetch-head", "--refmap="];
   const argv = ["fetch", ...options, "--", remote, ...toRemoteBranches, ...exceptions];
-  const result = await git({ argv, cwd: path, env: await guardedEnvironment(path), signal, unasked: true });
+  const env = withPrograms(await guardedEnvironment(path), programs);
+  const result = await git({ argv, cwd: path, env, signal, unasked: true });
   const said = `${result.stderr}\n${result.stdout}`;
   const exit = classifyGitExit(result.exitCode, said);
   if (exit === "ok") return null;

@@ -14,7 +14,7 @@ import { Workspaces } from "../storage/workspaces.ts";
 import { createGitWriter } from "./git-writer.ts";
 import { readMadeCommit } from "./made-commit.ts";
 import { LocalPublish } from "./publish.ts";
-import { PushPrograms } from "./push-programs.ts";
+import { RemotePrograms } from "./remote-programs.ts";
 import type { RepoContext } from "./repo-views.ts";
 
 const BRANCH = "tarn/add-it-1111";
@@ -54,7 +54,7 @@ async function published({ fork = "ada/app" } = {}) {
     operation: async (_, action) => action(context),
     committing: () => undefined,
     dataDir: join(folder, "data"),
-    programs: new PushPrograms(new Settings(database)),
+    programs: new RemotePrograms(new Settings(database)),
     firstPrompt: () => "Add it, please!\nNow.",
     changed: () => {},
     log: (message) => void logged.push(message),

@@ -21,7 +21,7 @@ import {
   viewPullRequest,
 } from "./github-pull-requests.ts";
 import { pushThreadBranch } from "./push-branch.ts";
-import type { PushPrograms } from "./push-programs.ts";
+import type { RemotePrograms } from "./remote-programs.ts";
 import type { RepoContext } from "./repo-views.ts";
 
 /** How old what is known of a pull request may be. */
@@ -42,7 +42,7 @@ export type LocalPublishOptions = {
   committing(threadId: string): Promise<unknown> | undefined;
   /** The folder with the application's data. */
   dataDir: string;
-  programs: PushPrograms;
+  programs: RemotePrograms;
   firstPrompt(threadId: string): string;
   /** Tells who shows the thread's delivery. Never fails. */
   changed(threadId: string): void;

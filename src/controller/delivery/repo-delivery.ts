@@ -30,7 +30,7 @@ import type { HookChanges } from "./hook-changes.ts";
 import { bringHookChanges } from "./hook-changes.ts";
 import { mergeState } from "./merge-state.ts";
 import { LocalPublish, pullRequestView } from "./publish.ts";
-import { PushPrograms } from "./push-programs.ts";
+import { RemotePrograms } from "./remote-programs.ts";
 import { RepoMerge } from "./repo-merge.ts";
 import type { RepoContext, RepoCopy } from "./repo-views.ts";
 import { repoContext } from "./repo-views.ts";
@@ -71,7 +71,7 @@ export class RepoDelivery {
       operation: (threadId, action) => this.#beside(threadId, action),
       committing: (threadId) => this.#committing.get(threadId),
       dataDir: controller.database.dataDir,
-      programs: new PushPrograms(new Settings(controller.database)),
+      programs: new RemotePrograms(new Settings(controller.database)),
       firstPrompt: (threadId) => firstPrompt(controller.runs, threadId),
       changed,
       log,

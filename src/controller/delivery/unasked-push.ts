@@ -10,6 +10,7 @@ import { baseEnv, GIT_LIMITS, gitOk } from "../workspace/git/git-runner.ts";
 import { guardedEnvironment, withSettings } from "../workspace/git/guarded-repository.ts";
 import type { GitSetting } from "../workspace/git/repository-settings.ts";
 import type { GitWriter } from "./git-writer.ts";
+import { withPrograms } from "./remote-programs.ts";
 
 type UnaskedPushOptions = {
   git: GitWriter;
@@ -63,12 +64,7 @@ export class UnaskedPush {
     const folder = folderAt(address, repoRoot);
     const limit = await writeLimit();
     const receiving = limit && folder && (await limitedReceiver(options, folder));
-    // One by one, since a name can stand there more than once.
-    const known = programs.reduce(
-      (env, { name, value }) => withSettings(env, { [name]: value ?? "true" }),
-      await guardedEnvironment(repoRoot),
-    );
-    const env = withSettings(known, {
+    const env = withSettings(withPrograms(await guardedEnvironment(repoRoot), programs), {
       // The folder's settings may give the remote another address.
       ...(address !== configured && { [`url.${address}.insteadOf`]: configured }),
       ...(receiving ? { [`remote.${remote}.receivepack`]: receiving } : { "protocol.file.allow": "never" }),

@@ -1,10 +1,11 @@
 import { hash } from "node:crypto";
 import { cutText } from "#shared/cut-text.ts";
 import type { Settings } from "../storage/settings.ts";
+import { withSettings } from "../workspace/git/guarded-repository.ts";
 import type { GitSetting } from "../workspace/git/repository-settings.ts";
 import type { GitWriter } from "./git-writer.ts";
 
-/** The settings by which Git starts a program to push. */
+/** The settings by which Git starts a program to reach a remote. */
 const PROGRAMS = new RegExp(
   `^(?:${[
     String.raw`core\.(?:sshcommand|askpass|gitproxy)|credential\.(?:.+\.)?helper`,
@@ -18,10 +19,10 @@ const SIGNERS = /^gpg\.(?:(?:.+\.)?program|ssh\.defaultkeycommand)$/s;
 const MOST_NAMED = 500;
 
 /**
- * Programs that a repository's own settings name for pushing. Many people have a second account's key there, but whoever
+ * Programs that a repository's own settings name for reaching its remotes. Many people have a second account's key there, but whoever
  * made the folder may have written them, too: they start once the person has seen exactly them.
  */
-export class PushPrograms {
+export class RemotePrograms {
   readonly #settings: Pick<Settings, "get" | "set">;
   /** What the person was told of since the start. */
   readonly #told = new Set<string>();
@@ -31,8 +32,8 @@ export class PushPrograms {
   }
 
   /** What the repository names, if the person has allowed just that. */
-  async allowed(git: GitWriter, repoRoot: string): Promise<GitSetting[]> {
-    const named = await namedPrograms(git, repoRoot);
+  async allowed(git: GitWriter, repoRoot: string, signal?: AbortSignal): Promise<GitSetting[]> {
+    const named = await namedPrograms(git, repoRoot, signal);
     return this.#settings.get(keyOf(repoRoot, named)) === true ? named : [];
   }
 
@@ -54,11 +55,18 @@ export class PushPrograms {
   }
 }
 
-async function namedPrograms(git: GitWriter, repoRoot: string): Promise<GitSetting[]> {
+/** Lets Git start these programs in an environment that keeps it from all that the repository names. */
+export function withPrograms(env: Record<string, string>, programs: readonly GitSetting[]): Record<string, string> {
+  // One by one, since a name can stand there more than once.
+  return programs.reduce((env, { name, value }) => withSettings(env, { [name]: value ?? "true" }), env);
+}
+
+async function namedPrograms(git: GitWriter, repoRoot: string, signal?: AbortSignal): Promise<GitSetting[]> {
   const { exitCode, stdout } = await git({
     argv: ["config", "--list", "--null", "--show-scope"],
     cwd: repoRoot,
     whole: true,
+    ...(signal && { signal }),
   });
   if (exitCode !== 0) return [];
   const parts = stdout.split("\0");

@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { ThreadHolds } from "../src/controller/base/thread-holds.ts";
 import { Database } from "../src/controller/storage/database.ts";
 import { selectThreadRows } from "../src/controller/storage/threads/thread-rows.ts";
 import { storeThreads } from "../test/support/stored-threads.ts";
@@ -26,7 +27,8 @@ export const listThreads: Benchmark = {
       return databases.adopt(await Database.open(join(dataDir, "controller")), (database) => database.close());
     };
     const [few, many] = [await open(FEW), await open(10 * FEW)];
-    const list = (database: Database) => selectThreadRows(database, "archived_at IS NULL");
+    const holds = new ThreadHolds(() => {});
+    const list = (database: Database) => selectThreadRows({ database, holds }, "archived_at IS NULL");
     return await byTurns(ROUNDS, {
       floor: () => timeOf(() => Array.from({ length: 10 }, () => list(few))),
       measured: () => timeOf(() => list(many)),

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdtemp, realpath, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { ThreadHolds } from "../src/controller/base/thread-holds.ts";
 import type { ConversationSources } from "../src/controller/facade/load-conversation.ts";
 import { loadConversation } from "../src/controller/facade/load-conversation.ts";
 import { RunPricing } from "../src/controller/pricing/run-costs.ts";
@@ -58,7 +59,8 @@ export const openThread: Benchmark = {
 function longThread(database: Database): { sources: ConversationSources; threadId: string } {
   const projects = new Projects(database);
   const runs = new Runs(database, insertAttachmentRows);
-  const threads = new Threads({ database, settings: new Settings(database), projects, runs });
+  const holds = new ThreadHolds(() => {});
+  const threads = new Threads({ database, holds, settings: new Settings(database), projects, runs });
   const artifacts = new RunArtifacts(database);
   const usage = new Usage(database);
   const pricing = new RunPricing({ database, catalog: { rates: () => ({ input: 5, output: 25 }) } });

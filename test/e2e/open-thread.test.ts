@@ -6,6 +6,7 @@ import { describeWith } from "#test/machine.ts";
 import { addProject } from "#test/projects.ts";
 import { answeredRun } from "#test/recorded-runs.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import { ThreadHolds } from "../../src/controller/base/thread-holds.ts";
 import { insertAttachmentRows } from "../../src/controller/storage/attachments.ts";
 import { Database } from "../../src/controller/storage/database.ts";
 import { Projects } from "../../src/controller/storage/projects.ts";
@@ -20,6 +21,7 @@ async function storeThread(dataDir: string, prompt: string, answer: string): Pro
   const runs = new Runs(database, insertAttachmentRows);
   const threads = new Threads({
     database,
+    holds: new ThreadHolds(() => {}),
     settings: new Settings(database),
     projects: new Projects(database),
     runs,

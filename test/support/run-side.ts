@@ -41,7 +41,8 @@ export async function openRunSide(dataDir: string, engine: EngineHost, options: 
   await mkdir(folder, { recursive: true });
   const runs = new Runs(database, () => {});
   const projects = new Projects(database);
-  const threads = new Threads({ database, settings: new Settings(database), projects, runs });
+  const holds = new ThreadHolds(() => {});
+  const threads = new Threads({ database, holds, settings: new Settings(database), projects, runs });
   const bus = createSqliteRunBus(database);
   const activity = new ActivityHub();
   const noCopies = () => Promise.reject(new Error("This thread works in the folder."));
@@ -49,7 +50,7 @@ export async function openRunSide(dataDir: string, engine: EngineHost, options: 
     database,
     runs,
     threads,
-    holds: new ThreadHolds(() => {}),
+    holds,
     bus,
     activity,
     engine,

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, realpath } from "node:fs/promises";
 import { join } from "node:path";
+import { ThreadHolds } from "../../src/controller/base/thread-holds.ts";
 import { insertAttachmentRows } from "../../src/controller/storage/attachments.ts";
 import { Database } from "../../src/controller/storage/database.ts";
 import { Projects } from "../../src/controller/storage/projects.ts";
@@ -34,6 +35,7 @@ export async function storeThreads(
     const runs = new Runs(database, insertAttachmentRows);
     const threads = new Threads({
       database,
+      holds: new ThreadHolds(() => {}),
       settings: new Settings(database),
       projects: new Projects(database),
       runs,

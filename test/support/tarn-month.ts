@@ -112,7 +112,6 @@ export class TarnMonth {
       async cancelRun(runId) {
         controller.runs.transition(runId, "cancelled");
       },
-      isFinishing: () => false,
       changed() {},
       log,
     });

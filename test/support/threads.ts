@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { RunIntent, RunStatus } from "#ipc/runs.ts";
+import { ThreadHolds } from "../../src/controller/base/thread-holds.ts";
 import { insertAttachmentRows } from "../../src/controller/storage/attachments.ts";
 import { Projects } from "../../src/controller/storage/projects.ts";
 import type { Run } from "../../src/controller/storage/runs/run.ts";
@@ -16,7 +17,8 @@ export async function temporaryThreads() {
   const { sqlite } = database;
   const projects = new Projects(database);
   const runs = new Runs(database, insertAttachmentRows);
-  const threads = new Threads({ database, settings: new Settings(database), projects, runs });
+  const holds = new ThreadHolds(() => {});
+  const threads = new Threads({ database, holds, settings: new Settings(database), projects, runs });
   const project = projects.upsert({ root: "/code/app", source: "folder", remoteHost: null }, { dev: 1n, ino: 1n });
 
   return {
@@ -25,6 +27,7 @@ export async function temporaryThreads() {
     projects,
     runs,
     threads,
+    holds,
     project,
     /** Starts a thread, in the project's folder itself unless the request says otherwise. */
     start(request: Partial<ThreadStartRequest> = {}, options?: ThreadStartOptions) {

@@ -272,7 +272,6 @@ export class Execution {
       controller,
       bus,
       activity,
-      deliveryBusy: (threadId) => controller.holds.isHeld(threadId),
       showNotification: options.showNotification,
       log,
     });
@@ -280,7 +279,6 @@ export class Execution {
     this.tarnTurns = new TarnTurns({
       controller,
       cancelRun: (runId) => this.cancelRun(runId),
-      isFinishing: (threadId) => controller.holds.isHeld(threadId),
       changed: () => activity.publish({ kind: "change" }),
       log,
     });
@@ -367,6 +365,12 @@ export class Execution {
       this.background.track(this.automaticDelivery.afterRun(threadId));
     }
     if (holds.isHeld(threadId)) return;
+    this.rested(threadId);
+  }
+
+  /** Tells everybody who waits for that how the thread stands now. Call it also when a wake-up of it ends otherwise. */
+  rested(threadId: string): void {
+    this.activity.change(threadId);
     this.alerts.notifier.lookThread(threadId);
     this.#wakeTarn();
   }

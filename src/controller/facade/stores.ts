@@ -59,7 +59,8 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
   const settings = new Settings(database);
   const projects = new Projects(database);
   const runs = new Runs(database, insertAttachmentRows);
-  const threads = new Threads({ database, settings, projects, runs });
+  const holds = new ThreadHolds(log);
+  const threads = new Threads({ database, holds, settings, projects, runs });
   const workspaces = new Workspaces(database);
   /** What is on record about where threads work. */
   const placeSources = placeSourcesOf({ threads, projects, workspaces, settings });
@@ -101,7 +102,7 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     projects,
     runs,
     threads,
-    holds: new ThreadHolds(log),
+    holds,
     workspaces,
     delivery: new Delivery({ database, workspaces }),
     placeSources,

@@ -15,8 +15,15 @@ const COLUMNS = `
   recurrence_json AS recurrence, max_occurrences AS maxOccurrences, occurrences, expires_at AS expiresAt, state,
   ended_reason AS endedReason, last_fired_at AS lastFiredAt, last_run_id AS lastRunId, created_at AS createdAt`;
 
+const IS_PROMPT_OF_PERSON = `${IS_MAIN_RUN} AND prompt_origin = 'manual'`;
+
 const CAN_FIRE = `state = 'pending'
   AND thread_id NOT IN (SELECT id FROM threads WHERE project_id IN (${PROJECTS_WITHOUT_FOLDER}))`;
+
+/** The thread waits for it. After a prompt of the person it waits no longer, and the wake-up does not come. */
+export const IS_AWAITED = `state = 'pending' AND kind = 'wakeup' AND NOT EXISTS (
+  SELECT 1 FROM runs WHERE thread_id = thread_wakeups.thread_id AND ${IS_PROMPT_OF_PERSON}
+    AND submitted_at > thread_wakeups.created_at)`;
 
 type FireClaim = {
   runId: string;
@@ -46,15 +53,15 @@ export class LocalThreadWakeups {
   /** What is still to come on the thread, or on all of them, the soonest first. */
   pending(threadId: string | null = null): Wakeup[] {
     return this.#select(
-      "state = 'pending' AND thread_id = ifnull(?, thread_id) ORDER BY next_fire_at, created_at, rowid",
+      `(${IS_AWAITED} OR state = 'pending' AND kind = 'schedule') AND thread_id = ifnull(?, thread_id)
+       ORDER BY next_fire_at, created_at, rowid`,
       threadId,
     );
   }
 
-  /** The wake-up for which the thread waits. After a prompt of the person it waits no longer. */
+  /** The wake-up for which the thread waits. */
   awaited(threadId: string): Wakeup | null {
-    const [wakeup] = this.#select("state = 'pending' AND kind = 'wakeup' AND thread_id = ?", threadId);
-    return wakeup && !this.personPromptedSince(threadId, wakeup.createdAt) ? wakeup : null;
+    return this.#select(`${IS_AWAITED} AND thread_id = ?`, threadId)[0] ?? null;
   }
 
   /** What should have fired by now, the soonest first. */
@@ -102,7 +109,7 @@ export class LocalThreadWakeups {
   /** Whether the thread got a prompt from the person after that time. */
   personPromptedSince(threadId: string, since: string): boolean {
     const prompt = `SELECT 1 FROM runs
-      WHERE thread_id = ? AND ${IS_MAIN_RUN} AND prompt_origin = 'manual' AND submitted_at > ? LIMIT 1`;
+      WHERE thread_id = ? AND ${IS_PROMPT_OF_PERSON} AND submitted_at > ? LIMIT 1`;
     return this.#sqlite.prepare(prompt).get(threadId, since) !== undefined;
   }
 

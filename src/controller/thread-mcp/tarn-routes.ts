@@ -35,6 +35,7 @@ type TarnRoutesOptions = {
     | "afterForumPost"
     | "database"
     | "forum"
+    | "holds"
     | "notifyChanged"
     | "projects"
     | "runs"
@@ -113,7 +114,7 @@ function tarnTools({ cancelRun, controller }: TarnRoutesOptions): Tools {
   return {
     tarn_overview(turn) {
       const scope = tarnScopes.scopeOf(turn);
-      const listed = selectThreadRows(database, IS_LISTED, scope.projectId ?? null);
+      const listed = selectThreadRows(controller, IS_LISTED, scope.projectId ?? null);
       return {
         projects: projects
           .list()

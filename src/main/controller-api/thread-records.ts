@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { type RunStatus, runStatusSchema } from "#ipc/runs.ts";
-import { deliveredRepoSchema, type LocalThreadSummary } from "#ipc/threads.ts";
+import { deliveredRepoSchema, type LocalThreadSummary, threadGoesOnSchema } from "#ipc/threads.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { attentionNeedSchema } from "#shared/product/conversation.ts";
 import { workspacePlaceSchema } from "#shared/product/workspace-place.ts";
@@ -33,6 +33,7 @@ export const workerThread = z.object({
   isUnapplied: z.boolean().optional(),
   delivered: z.array(deliveredRepoSchema).optional(),
   liveRunCount: z.int().min(0).optional(),
+  goesOn: threadGoesOnSchema.nullable().optional(),
   starredAt: z.string().nullable().optional(),
   pinnedAt: z.string().nullable().optional(),
   place: workspacePlaceSchema.optional(),

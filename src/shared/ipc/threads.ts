@@ -47,6 +47,13 @@ export const deliveredRepoSchema = z.strictObject({
 });
 export type DeliveredRepo = z.infer<typeof deliveredRepoSchema>;
 
+/**
+ * What still happens in a thread by itself, its answer there or not: something works, a prompt waits to begin, or its
+ * agent has itself woken later.
+ */
+export const threadGoesOnSchema = z.enum(["working", "queued", "later"]);
+export type ThreadGoesOn = z.infer<typeof threadGoesOnSchema>;
+
 /** A thread as lists show it. */
 export const localThreadSummarySchema = z.strictObject({
   id: uuidSchema,
@@ -83,6 +90,8 @@ export const localThreadSummarySchema = z.strictObject({
   delivered: z.array(deliveredRepoSchema).optional(),
   /** The runs that archiving the thread would stop. */
   liveRunCount: z.int().min(0).optional(),
+  /** Null when it is at rest. */
+  goesOn: threadGoesOnSchema.nullable().optional(),
   isStarred: z.boolean().optional(),
   isPinned: z.boolean().optional(),
   place: workspacePlaceSchema.optional(),

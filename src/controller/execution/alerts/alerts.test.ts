@@ -2,14 +2,18 @@ import { randomUUID } from "node:crypto";
 import { expect, test, vi } from "vitest";
 import type { OsNotification } from "#ipc/host-messages.ts";
 import type { RunStatus } from "#ipc/runs.ts";
+import { planWakeup } from "#lib/thread-wakeups/plan.ts";
 import { threadSubject } from "#shared/notifications/subjects.ts";
 import { task, temporaryRuns } from "#test/runs.ts";
+import { ThreadHolds } from "../../base/thread-holds.ts";
 import { Notifications } from "../../storage/notifications.ts";
 import { Projects } from "../../storage/projects.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import { CONTEXTUAL_ASK_BOT_SLUG } from "../../storage/runs/run-kinds.ts";
 import { Settings } from "../../storage/settings.ts";
+import { LocalThreadWakeups } from "../../storage/thread-wakeups.ts";
 import { commitThreadFork, planThreadFork } from "../../storage/threads/thread-fork.ts";
+import { Threads } from "../../storage/threads/threads.ts";
 import { ActivityHub } from "../../streams/activity-hub.ts";
 import { AlertSender } from "./alert-sender.ts";
 import { RunNotifier } from "./run-notifier.ts";
@@ -24,16 +28,17 @@ async function open() {
   const shown: OsNotification[] = [];
   const log = vi.fn();
   const alerts = new AlertSender({ notifications, settings, deliver: (told) => shown.push(told), log });
-  const busy = new Set<string>();
+  const holds = new ThreadHolds(log);
+  const threads = new Threads({ database, holds, settings, projects: new Projects(database), runs });
   const notifier = new RunNotifier({
     database,
     runs,
+    threads,
     notifications,
     activity,
     alerts,
     log,
     finalMessage: () => "Done.",
-    deliveryBusy: (id) => busy.has(id),
   });
   return {
     ...thread,
@@ -42,7 +47,7 @@ async function open() {
     activity,
     alerts,
     notifier,
-    busy,
+    holds,
     log,
     shown,
     inbox: () => notifications.list().items.map(({ title }) => title),
@@ -88,15 +93,15 @@ test.each<[object, RunStatus, string | undefined, string?]>([
 });
 
 test("the end waits for its classification and for what follows it, and gives way to a newer prompt", async () => {
-  const { submit, bring, runs, end, notifier, busy, threadId, inbox, sqlite } = await open();
+  const { submit, bring, runs, end, notifier, holds, threadId, inbox, sqlite } = await open();
   const run = bring(submit(), "done");
   notifier.look(run.id);
   expect(inbox()).toEqual([]);
   runs.recordResponseClassification(run.id, { disposition: "done" });
-  busy.add(threadId);
+  const commit = holds.take(threadId, "delivery");
   notifier.look(run.id);
   expect(inbox()).toEqual([]);
-  busy.clear();
+  commit();
   // That was a while ago, but the thread is done only now.
   sqlite.prepare("UPDATE runs SET ended_at = '2020-01-01T00:00:00.000Z'").run();
   notifier.lookThread(threadId);
@@ -111,23 +116,63 @@ test("the end waits for its classification and for what follows it, and gives wa
 });
 
 test("a prompt that a quit kept from starting does not hide the end of the one before", async () => {
-  const { submit, runs, end, notifier, busy, threadId, inbox } = await open();
+  const { submit, runs, end, notifier, holds, threadId, inbox } = await open();
   const run = submit();
   runs.transition(submit().id, "error", "Tarnwick closed before this run started. Retry to run it.", undefined, "quit");
-  busy.add(threadId);
+  const commit = holds.take(threadId, "delivery");
   notifier.look(end(run).id);
-  busy.clear();
+  commit();
   notifier.lookThread(threadId);
   expect(inbox()).toEqual(["Tarn — run finished"]);
 });
 
-test("an answered question beside the work is told at once: nobody classifies its answer", async () => {
-  const { runs, bring, threadId, notifier, shown } = await open();
-  const aside = runs.insertAside({ id: randomUUID(), threadId, botSlug: CONTEXTUAL_ASK_BOT_SLUG, ...task });
-  notifier.look(bring(aside, "done").id);
+test("a question beside the work, and the work, are each told at once when they end", async () => {
+  const { runs, submit, bring, end, threadId, notifier, shown } = await open();
+  const work = bring(submit(), "running");
+  const ask = () => runs.insertAside({ id: randomUUID(), threadId, botSlug: CONTEXTUAL_ASK_BOT_SLUG, ...task });
+  notifier.look(bring(ask(), "done").id);
   expect(shown).toMatchObject([
     { title: "Tarn — answer ready", body: 'Your question in "Cart" (Project) has an answer.' },
   ]);
+  bring(ask(), "running");
+  notifier.look(end(work).id);
+  expect(shown.at(-1)!.title).toBe("Tarn — run finished");
+});
+
+test("an agent that waits for its wake-up has not finished, but may need the person", async () => {
+  const { database, submit, end, threadId, notifier, inbox } = await open();
+  const wakeups = new LocalThreadWakeups(database);
+  const waits = (classification: object) => {
+    const run = submit();
+    const plan = planWakeup({ action: "set", reason: "The build", delaySeconds: 600 }, new Date());
+    const { wakeup } = wakeups.setWakeup(threadId, run.id, plan);
+    notifier.look(end(run, "done", classification).id);
+    return wakeup;
+  };
+  const { id } = waits({ disposition: "needs_review" });
+  expect(inbox()).toEqual([]);
+  wakeups.cancel(id);
+  notifier.lookThread(threadId);
+  expect(inbox()).toEqual(["Tarn — finished with a caveat"]);
+  waits({ disposition: "awaiting_user" });
+  expect(inbox()[0]).toBe("Tarn has a question");
+});
+
+test("how a goal stands is told in place of the turn that led to it", async () => {
+  const { submit, end, threadId, notifier, inbox } = await open();
+  const run = end(submit());
+  const goal = { threadId, goalId: "g", state: "paused", key: "1", title: "Tarn — goal needs your review", body: "" };
+  notifier.goalAlert(goal);
+  notifier.look(run.id);
+  expect(inbox()).toEqual(["Tarn — goal needs your review"]);
+});
+
+test("a waiting prompt that the person takes back does not hide the end of the work", async () => {
+  const { runs, submit, bring, end, notifier, inbox } = await open();
+  const work = bring(submit(), "running");
+  runs.transition(submit().id, "cancelled");
+  notifier.look(end(work).id);
+  expect(inbox()).toEqual(["Tarn — run finished"]);
 });
 
 test("looks at what changes, and after a start at the newest end of the last day", async () => {

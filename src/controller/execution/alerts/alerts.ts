@@ -5,14 +5,12 @@ import type { RunBus } from "../../streams/run-bus.ts";
 import { finalMessage } from "../../streams/run-reads.ts";
 import type { ExecutionOptions } from "../options.ts";
 import { AlertSender } from "./alert-sender.ts";
-import type { RunNotifierOptions } from "./run-notifier.ts";
 import { RunNotifier } from "./run-notifier.ts";
 
 type AlertsOptions = {
-  controller: Pick<Controller, "database" | "notifications" | "runs" | "settings">;
+  controller: Pick<Controller, "database" | "notifications" | "runs" | "settings" | "threads">;
   bus: RunBus;
   activity: ActivityHub;
-  deliveryBusy: RunNotifierOptions["deliveryBusy"];
   /** Shows a notification of the operating system. */
   showNotification: ExecutionOptions["showNotification"];
   log: Log;
@@ -23,17 +21,17 @@ export class Alerts {
   readonly sender: AlertSender;
   readonly notifier: RunNotifier;
 
-  constructor({ activity, bus, controller, deliveryBusy, log, showNotification }: AlertsOptions) {
-    const { database, notifications, runs, settings } = controller;
+  constructor({ activity, bus, controller, log, showNotification }: AlertsOptions) {
+    const { database, notifications, runs, settings, threads } = controller;
     this.sender = new AlertSender({ notifications, settings, deliver: showNotification, log });
     this.notifier = new RunNotifier({
       database,
       runs,
+      threads,
       notifications,
       activity,
       alerts: this.sender,
       log,
-      deliveryBusy,
       finalMessage: (run) => finalMessage(bus, run),
     });
   }

@@ -11,8 +11,9 @@ import type { Connection } from "../../storage/connection.ts";
 import type { Database } from "../../storage/database.ts";
 import type { Notifications } from "../../storage/notifications.ts";
 import type { Run } from "../../storage/runs/run.ts";
-import { CONCURRENT_ASIDE_BOT_SLUGS, IS_ASIDE, IS_LIVE, IS_MAIN_RUN } from "../../storage/runs/run-kinds.ts";
+import { CONCURRENT_ASIDE_BOT_SLUGS, IS_ASIDE, IS_MAIN_RUN, RUN_ORDER } from "../../storage/runs/run-kinds.ts";
 import type { Runs } from "../../storage/runs/runs.ts";
+import type { Threads } from "../../storage/threads/threads.ts";
 import type { ActivityHub } from "../../streams/activity-hub.ts";
 import type { Alert, AlertSender } from "./alert-sender.ts";
 import { runBlockedCopy, runOutcomeAlert } from "./run-alert-copy.ts";
@@ -20,14 +21,13 @@ import { runBlockedCopy, runOutcomeAlert } from "./run-alert-copy.ts";
 export type RunNotifierOptions = {
   database: Database;
   runs: Pick<Runs, "find">;
+  threads: Pick<Threads, "row">;
   notifications: Pick<Notifications, "decided" | "settle">;
   activity: ActivityHub;
   alerts: AlertSender;
   log: Log;
   /** What a finished run answered. */
   finalMessage(run: Run): string | undefined;
-  /** What follows the thread's work, such as a commit, is still under way. */
-  deliveryBusy?: ((threadId: string) => boolean) | undefined;
 };
 
 type AlertedThread = { title: string; projectName: string | null; agentSlug: string | null };
@@ -38,7 +38,13 @@ const RECOVERY_BATCH = 50;
 /** The person knows that they quit, or made a backup. Of an engine that was lost they hear. */
 const KNOWN_CAUSES: readonly (EndCause | null)[] = ["quit", "backup"];
 /** A prompt that tells the person when it ends, so that earlier ones need not. */
-const IS_TOLD_RUN = `${IS_MAIN_RUN} AND ifnull(end_cause, '') NOT IN ('quit', 'backup')`;
+const IS_TOLD_RUN = `${IS_MAIN_RUN} AND ifnull(end_cause, '') NOT IN ('quit', 'backup')
+  AND NOT (status = 'cancelled' AND started_at IS NULL)`;
+
+/** The last of those in a thread, waiting ones included. */
+const newestOf = (threadId: string) => `
+  SELECT id FROM runs WHERE thread_id = ${threadId} AND ${IS_TOLD_RUN}
+  ORDER BY ${RUN_ORDER} DESC, submitted_at DESC, rowid DESC LIMIT 1`;
 
 /** "again": it can't be told yet, and something will ask again. "never": the person is not to be told. */
 type Verdict = "tell" | "again" | "never";
@@ -79,10 +85,10 @@ export class RunNotifier {
       const since = new Date(Date.now() - RECOVER_WINDOW_MS).toISOString();
       const ids = this.#sqlite
         .prepare(
-          `SELECT id FROM runs
+          `SELECT id FROM runs AS ended
            WHERE parent_run_id IS NULL AND status IN ('done', 'error') AND ended_at > ?
-             AND NOT EXISTS (SELECT 1 FROM notification_events WHERE key = 'run:' || runs.id)
-             AND (${IS_ASIDE} OR NOT EXISTS (${NEWER_MAIN_RUN}))
+             AND NOT EXISTS (SELECT 1 FROM notification_events WHERE key = 'run:' || ended.id)
+             AND (${IS_ASIDE} OR id = (${newestOf("ended.thread_id")}))
            ORDER BY ended_at, rowid LIMIT ${RECOVERY_BATCH}`,
         )
         .all(since);
@@ -110,12 +116,8 @@ export class RunNotifier {
   /** Looks at the thread's newest run once what followed it has ended. Never fails. */
   lookThread(threadId: string): void {
     this.#attempt(`Could not record a notification for thread ${threadId}.`, () => {
-      const newest = this.#sqlite
-        .prepare(
-          `SELECT id FROM runs WHERE thread_id = ? AND ${IS_TOLD_RUN} ORDER BY submitted_at DESC, rowid DESC LIMIT 1`,
-        )
-        .get(threadId);
-      if (newest) this.look(newest["id"] as string, true);
+      const newest = this.#newest(threadId);
+      if (newest) this.look(newest.id, true);
     });
   }
 
@@ -125,7 +127,15 @@ export class RunNotifier {
     this.#attempt(`Could not record the goal notification for thread ${threadId}.`, () => {
       const alert = state === "achieved" ? "completed" : "goal_needs_you";
       this.#record(threadId, { eventKey: `goal:${goalId}:${key}`, tag: `goal:${goalId}`, title, body, alert });
+      // It tells more than the end of the turn that led to it, which would take its place in the inbox.
+      const turn = this.#newest(threadId);
+      if (turn && hasEnded(turn.status)) this.#options.notifications.settle(`run:${turn.id}`);
     });
+  }
+
+  #newest(threadId: string): Run | null {
+    const newest = this.#sqlite.prepare(newestOf("?")).get(threadId);
+    return newest ? this.#options.runs.find(newest["id"] as string) : null;
   }
 
   #asks({ id, threadId }: Run, thread: AlertedThread): void {
@@ -167,29 +177,24 @@ export class RunNotifier {
     if (run.status === "cancelled" || KNOWN_CAUSES.includes(run.endCause)) return "never";
     if (!thread) return "again";
     if (run.parentRunId !== null) return "never";
-    const aside = isAside(run);
-    // Nobody classifies the answer of an aside.
-    const answer = run.status === "done" && !aside ? this.#options.finalMessage(run) : undefined;
+    // Nobody classifies its answer, and nothing follows it. The thread's work goes on beside it.
+    if (isAside(run)) return "tell";
+    const answer = run.status === "done" ? this.#options.finalMessage(run) : undefined;
     if (responseClassificationPending(run.responseClassification, answer ?? null)) return "again";
-    // Its stages publish their own ends.
-    if (this.#exists(`parent_run_id = :id AND ${IS_LIVE}`, run)) return "again";
     // The newer run tells when it ends.
-    if (!aside && this.#sqlite.prepare(`SELECT 1 FROM runs WHERE id = ? AND EXISTS (${NEWER_MAIN_RUN})`).get(run.id)) {
-      return "never";
-    }
-    if (this.#isDelivering(run)) return aside ? "never" : "again";
-    return this.#exists(`thread_id = :threadId AND id <> :id AND ${IS_LIVE}`, run) ? "never" : "tell";
+    if (this.#newest(run.threadId)?.id !== run.id) return "never";
+    if (this.#isDelivered(run)) return "again";
+    const { goesOn } = this.#options.threads.row(run.threadId);
+    if (goesOn !== "later") return goesOn ? "again" : "tell";
+    // An agent that only waits has not finished. It may need the person all the same.
+    const need = responseAttentionNeed(run.responseClassification);
+    return run.status === "error" || need === "reply" || need === "action" ? "tell" : "again";
   }
 
-  #isDelivering({ id, threadId }: Run): boolean {
-    if (this.#options.deliveryBusy?.(threadId)) return true;
+  /** Whether the thread's delivery waits for what this run was to repair. */
+  #isDelivered({ id, threadId }: Run): boolean {
     const branch = "SELECT 1 FROM thread_branches WHERE thread_id = ? AND ? IN (recommit_run_id, merging_run_id)";
     return this.#sqlite.prepare(branch).get(threadId, id) !== undefined;
-  }
-
-  #exists(condition: string, { id, threadId }: Run): boolean {
-    const named = { id, ...(condition.includes(":threadId") && { threadId }) };
-    return this.#sqlite.prepare(`SELECT 1 FROM runs WHERE ${condition} LIMIT 1`).get(named) !== undefined;
   }
 
   #thread(threadId: string): AlertedThread | null {
@@ -216,12 +221,6 @@ export class RunNotifier {
     }
   }
 }
-
-const isNewerTold = IS_TOLD_RUN.replaceAll(/parent_run_id|bot_slug|end_cause/g, "newer.$&");
-/** Another prompt of the row's thread came after it. */
-const NEWER_MAIN_RUN = `
-  SELECT 1 FROM runs newer WHERE newer.thread_id = runs.thread_id AND ${isNewerTold}
-    AND (newer.submitted_at, newer.rowid) > (runs.submitted_at, runs.rowid)`;
 
 function isAside({ parentRunId, botSlug }: Run): boolean {
   return parentRunId === null && (CONCURRENT_ASIDE_BOT_SLUGS as readonly (string | null)[]).includes(botSlug);

@@ -9,7 +9,6 @@ import { wireframeAnnotationContext } from "../../storage/comments/wireframe-ann
 import type { Database } from "../../storage/database.ts";
 import { commitSummaries } from "../../storage/history/commit-summaries.ts";
 import { latestCompactionSummary, latestContextWindow } from "../../storage/history/stored-context.ts";
-import type { Run } from "../../storage/runs/run.ts";
 import type { Runs } from "../../storage/runs/runs.ts";
 import type { RunBus } from "../../streams/run-bus.ts";
 import { readTranscript } from "../../streams/run-reads.ts";
@@ -85,11 +84,7 @@ type EarlierRun = Pick<HistoryRun, "id" | "prompt" | "cutShort">;
 
 /** The thread's runs that have ended, in the order in which they ran. */
 function finishedRuns({ runs }: HistoryDeps, { threadId, beforeRunId, untilUnfinished }: HistoryRequest): EarlierRun[] {
-  const startOf = ({ startedAt, submittedAt }: Run) => startedAt ?? submittedAt;
-  const inOrder = runs
-    .listForThread(threadId)
-    .filter(({ id }) => id !== beforeRunId)
-    .sort((a, b) => (startOf(a) < startOf(b) ? -1 : startOf(a) > startOf(b) ? 1 : 0));
+  const inOrder = runs.listForThread(threadId).filter(({ id }) => id !== beforeRunId);
   const unfinished = untilUnfinished ? inOrder.findIndex(({ status }) => !hasEnded(status)) : -1;
   const earlier = unfinished < 0 ? inOrder : inOrder.slice(0, unfinished);
   return earlier

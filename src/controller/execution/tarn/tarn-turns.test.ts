@@ -19,11 +19,9 @@ async function conversation({ model = true } = {}) {
   if (model)
     settings.set("conversation-preferences", { defaultModelSelection: { kind: "model", engineId: "codex:gpt" } });
   const bus = createSqliteRunBus(database);
-  const busy = new Set<string>();
   const options = {
     controller,
     cancelRun: async (id: string) => runs.transition(id, "cancelled", "Stopped."),
-    isFinishing: (id: string) => busy.has(id),
     changed() {},
     log: vi.fn(),
   };
@@ -40,7 +38,6 @@ async function conversation({ model = true } = {}) {
     controller,
     projectId,
     begun,
-    busy,
     log: options.log,
     send: (body: string) => controller.sendToTarn({ projectId, requestId: randomUUID(), body }),
     dispatch: () => turns.dispatch(),
@@ -157,21 +154,28 @@ test("without a model, or while the person wants none, nothing starts and the re
 });
 
 test("the conversation hears once how a worker fared, when nothing follows by itself any more", async () => {
-  const { begun, busy, commission, controller, dispatch, end, posts, reply, restart, send, turns } =
-    await conversation();
+  const { begun, commission, controller, dispatch, end, posts, reply, restart, send, turns } = await conversation();
   await send("Hats!");
   await dispatch();
   const { thread, firstRun } = await commission(begun[0]!);
   reply(begun[0]!, "I have them made.");
   await end(begun[0]!);
-  busy.add(thread.id);
-  await end(firstRun, { says: "Two hats." });
+  const release = controller.holds.take(thread.id, "goal-check");
+  await end(firstRun, { says: "One hat." });
+  const id = controller.submitGoalContinuation({
+    threadId: thread.id,
+    parentRunId: firstRun.id,
+    goalId: controller.goals.live(thread.id)!.id,
+    prompt: "Go on",
+  })!;
+  await end({ id }, { says: "Two hats." });
   expect(posts()).toHaveLength(2);
-  busy.clear();
+  controller.goals.pause(thread.id, "awaiting human acceptance");
+  release();
   await restart();
   await dispatch();
   expect(posts().slice(2)).toEqual([
-    `tarnwick: Worker update: [Hats\\] \\[x](/app/thread/${thread.id}) ended with status done.\n\nTwo hats.`,
+    `tarnwick: Worker update: [Hats\\] \\[x](/app/thread/${thread.id}) ended with status done. Its goal is paused (awaiting human acceptance).\n\nTwo hats.`,
   ]);
   expect(turns().slice(1)).toEqual([["worker", "running", null]]);
   expect(begun.at(-1)!.intent.prompt).toContain("Latest human direction (untrusted conversation content):\nHats!");

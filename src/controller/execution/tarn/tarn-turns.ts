@@ -31,11 +31,10 @@ export type TarnTurnsOptions = {
     | "tarnScopes"
     | "tarnTurns"
     | "tarnWorkers"
+    | "threads"
   >;
   /** Stops a run of any kind. */
   cancelRun(runId: string): Promise<unknown>;
-  /** What follows the thread's work is still under way: a check of its goal, or a commit. */
-  isFinishing(threadId: string): boolean;
   /** Whoever shows how Tarn fares should look again. */
   changed(): void;
   log: Log;
@@ -174,13 +173,10 @@ export class TarnTurns {
 
   /** Tells the conversations what workers ask, and what they came to once nothing follows by itself. */
   async #hearWorkers(): Promise<void> {
-    const { controller, isFinishing } = this.#options;
-    const { runs, tarnWorkers } = controller;
+    const { runs, tarnWorkers, threads } = this.#options.controller;
     await this.#apart("Could not tell what Tarn's workers ask.", () => tarnWorkers.recordQuestions());
     for (const runId of tarnWorkers.unreportedRunIds()) {
-      const { threadId } = runs.get(runId);
-      const isAtWork = isFinishing(threadId) || runs.liveIds(threadId).length > 0;
-      if (isAtWork) continue;
+      if (!threads.isAtRest(runs.get(runId).threadId)) continue;
       await this.#apart("Could not tell how a worker of Tarn fared.", () =>
         tarnWorkers.report(runId, tarnWorkers.finalMessage(runId)),
       );

@@ -4,7 +4,7 @@ import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import type { Run } from "./run.ts";
 import { RUN_COLUMNS, toRun } from "./run.ts";
-import { IS_LIVE, IS_MAIN_RUN, IS_NO_ASIDE } from "./run-kinds.ts";
+import { IS_LIVE, IS_MAIN_RUN, IS_NO_ASIDE, RUN_ORDER } from "./run-kinds.ts";
 import { rowsAsArrays, runExists, selectRunIds, selectRuns } from "./run-rows.ts";
 import { latestRunFor } from "./succession.ts";
 
@@ -43,9 +43,11 @@ export class RunFinder {
     return randomUUID();
   }
 
-  /** The thread's main runs, oldest first. */
+  /** The thread's main runs in the order in which they ran. Those that wait come last. */
   listForThread(threadId: string): Run[] {
-    return selectRuns(this.#sqlite, `thread_id = ? AND ${IS_MAIN_RUN}`, threadId);
+    const query = `SELECT ${RUN_COLUMNS} FROM runs WHERE thread_id = ? AND ${IS_MAIN_RUN}
+      ORDER BY ${RUN_ORDER}, submitted_at, rowid`;
+    return rowsAsArrays(this.#sqlite, query, threadId).map(toRun);
   }
 
   /** What was asked of the thread, oldest first: its main runs, and the prompts that they took in. */

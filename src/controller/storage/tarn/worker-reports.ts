@@ -3,7 +3,9 @@ import { cutText } from "#shared/cut-text.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import type { LocalForum } from "../forum/forum.ts";
-import { IS_ENDED } from "../runs/run-kinds.ts";
+import type { GoalState } from "../goals/goal.ts";
+import type { LocalGoals } from "../goals/goals.ts";
+import { IS_ENDED, RUN_ORDER } from "../runs/run-kinds.ts";
 import { selectRunIds } from "../runs/run-rows.ts";
 import type { Runs } from "../runs/runs.ts";
 import type { Threads } from "../threads/threads.ts";
@@ -19,6 +21,13 @@ export const REPORTER = { botSlug: "tarnwick" };
 const MOST_QUESTION_CHARS = 8_000;
 const MOST_REPORT_CHARS = 55_000;
 
+const GOAL_ENDS: Readonly<Record<Exclude<GoalState, "pursuing">, string>> = {
+  achieved: "achieved",
+  unmet: "unmet",
+  paused: "paused",
+  budget_limited: "paused at its limit",
+};
+
 /** The person's and Tarn's prompts to a worker, without what its runs do on the side. */
 const IS_WORK = "parent_run_id IS NULL AND bot_slug IS NULL";
 const IS_OF_WORKER = "thread_id IN (SELECT thread_id FROM tarn_workstreams WHERE stopped = 0)";
@@ -26,6 +35,7 @@ const IS_OF_WORKER = "thread_id IN (SELECT thread_id FROM tarn_workstreams WHERE
 export type WorkerReportsOptions = {
   database: Database;
   scopes: TarnScopes;
+  goals: Pick<LocalGoals, "find">;
   topics: ScopeTopics;
   turns: TurnQueue;
   forum: LocalForum;
@@ -96,34 +106,41 @@ export class WorkerReports {
     const worker = this.#worker(threadId)!;
     const link = threadLink(this.#options.threads.get(threadId).title, threadId);
     const text = finalMessage?.trim() || errorMessage || "Inspect the thread for its current state.";
-    const body = cutText(`Worker update: ${link} ended with status ${status}.\n\n${text}`, MOST_REPORT_CHARS);
+    const end = `Worker update: ${link} ended with status ${status}.${this.#goalOf(worker)}`;
+    const body = cutText(`${end}\n\n${text}`, MOST_REPORT_CHARS);
     // Whoever has reviewed the run already has nothing to look into.
     const isNews = worker.reviewedRunId !== runId;
     this.#tell(worker, { body, sourceRunId: runId, isNews }, () => {
-      this.#sqlite
-        .prepare("INSERT INTO tarn_worker_outcomes (workstream_id, run_id) VALUES (?, ?)")
-        .run(worker.id, runId);
+      const told = this.#sqlite.prepare("INSERT INTO tarn_worker_outcomes (workstream_id, run_id) VALUES (?, ?)");
+      // What it came to by now is told. Each turn on the way there is not.
+      for (const { id } of this.#unreported("AND worker.id = ?", worker.id)) told.run(worker.id, id);
       this.#sqlite.prepare("UPDATE tarn_workstreams SET reported_run_id = ? WHERE id = ?").run(runId, worker.id);
     });
     return true;
   }
 
-  /** The workers' runs whose end no conversation has heard of, oldest first. */
+  /** The newest run of each worker of whose end no conversation has heard. */
   unreportedRunIds(): string[] {
-    return this.#unreported("");
+    return [...new Map(this.#unreported("").map(({ id, threadId }) => [threadId, id])).values()];
+  }
+
+  /** How the worker's goal stands, which says more than the end of its last turn. */
+  #goalOf({ goalId }: Workstream): string {
+    const goal = goalId ? this.#options.goals.find(goalId) : null;
+    if (!goal || goal.state === "pursuing") return "";
+    return ` Its goal is ${GOAL_ENDS[goal.state]}${goal.stopReason ? ` (${goal.stopReason})` : ""}.`;
   }
 
   /** Looks at the runs of workers alone: there are many others. */
-  #unreported(condition: string, ...values: string[]): string[] {
+  #unreported(condition: string, ...values: string[]): { id: string; threadId: string }[] {
     return this.#sqlite
       .prepare(
-        `SELECT runs.id FROM tarn_workstreams AS worker CROSS JOIN runs ON runs.thread_id = worker.thread_id
+        `SELECT runs.id, runs.thread_id AS threadId FROM tarn_workstreams AS worker CROSS JOIN runs ON runs.thread_id = worker.thread_id
          WHERE stopped = 0 AND ${IS_WORK} AND ${IS_ENDED} ${condition}
            AND NOT EXISTS (SELECT 1 FROM tarn_worker_outcomes WHERE workstream_id = worker.id AND run_id = runs.id)
-         ORDER BY submitted_at, runs.rowid`,
+         ORDER BY ${RUN_ORDER}, submitted_at, runs.rowid`,
       )
-      .all(...values)
-      .map(({ id }) => id as string);
+      .all(...values) as { id: string; threadId: string }[];
   }
 
   #worker(threadId: string): Workstream | undefined {

@@ -1,15 +1,17 @@
 import type { Database } from "../database.ts";
 import type { Thread } from "./thread.ts";
 import { findThread } from "./thread.ts";
-import type { ThreadRow } from "./thread-rows.ts";
+import type { ThreadRow, ThreadSources } from "./thread-rows.ts";
 import { selectThreadRows } from "./thread-rows.ts";
 
 /** Finds threads, as they are and as lists show them. */
 export class ThreadFinder {
   readonly #database: Database;
+  readonly #sources: ThreadSources;
 
-  constructor(database: Database) {
-    this.#database = database;
+  constructor(sources: ThreadSources) {
+    this.#database = sources.database;
+    this.#sources = sources;
   }
 
   get(id: string): Thread {
@@ -20,15 +22,20 @@ export class ThreadFinder {
 
   /** The thread as lists show it, also one in which a bot takes its turn. */
   row(id: string): ThreadRow {
-    const [row] = selectThreadRows(this.#database, "threads.id = ?", id);
+    const [row] = selectThreadRows(this.#sources, "threads.id = ?", id);
     if (!row) throw new Error("Thread not found.");
     return row;
   }
 
+  /** Whether nothing goes on in the thread by itself, neither now nor when its agent wakes up. */
+  isAtRest(id: string): boolean {
+    return this.row(id).goesOn === null;
+  }
+
   /** The person's threads, in one project or in all, last changed first. */
   list(projectId?: string): ThreadRow[] {
-    if (!projectId) return selectThreadRows(this.#database, "agent_slug IS NULL");
-    return selectThreadRows(this.#database, "agent_slug IS NULL AND project_id = ?", projectId);
+    if (!projectId) return selectThreadRows(this.#sources, "agent_slug IS NULL");
+    return selectThreadRows(this.#sources, "agent_slug IS NULL AND project_id = ?", projectId);
   }
 
   /** What started the thread, or null when it began without a run. */

@@ -1,6 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
+import { planWakeup } from "#lib/thread-wakeups/plan.ts";
 import { temporaryThreads } from "#test/threads.ts";
+import { LocalGoals } from "../goals/goals.ts";
+import { LocalThreadWakeups } from "../thread-wakeups.ts";
 
 test("a list row tells where the thread's work stands", async () => {
   const { threads, runs, sqlite, start, submit, set } = await temporaryThreads();
@@ -29,6 +32,7 @@ test("a list row tells where the thread's work stands", async () => {
     },
     hasRecap: false,
     liveRunCount: 4,
+    goesOn: "working",
     isUncommitted: false,
     isUnapplied: false,
     delivered: [],
@@ -73,6 +77,68 @@ test("a thread works as long as a run does, also when a prompt behind it is lost
   expect(threads.row(thread.id).latestRun).toMatchObject({ id: firstRun.id, status: "running" });
   set(firstRun, "done");
   expect(threads.row(thread.id).latestRun).toMatchObject({ id: waiting.id, status: "error" });
+});
+
+test("what steers the work at hand runs before what was sent earlier, which is then the latest", async () => {
+  const { threads, runs, sqlite, start, submit, set } = await temporaryThreads();
+  const { thread, firstRun } = start();
+  const [next, guidance] = [submit(thread.id), submit(thread.id)];
+  const end = (run: typeof next, startedAt: string) => {
+    set(run, "done");
+    sqlite.prepare("UPDATE runs SET started_at = ? WHERE id = ?").run(startedAt, run.id);
+  };
+  end(firstRun, "2999-01-01");
+  end(guidance, "2999-01-02");
+  const latest = () => [threads.row(thread.id).latestRun!.id, runs.listForThread(thread.id).at(-1)!.id];
+  expect(latest()).toEqual([next.id, next.id]);
+  end(next, "2999-01-03");
+  expect(latest()).toEqual([next.id, next.id]);
+});
+
+test("a thread is at rest when nothing in it goes on by itself", async () => {
+  const { database, threads, runs, holds, sqlite, start, submit, set } = await temporaryThreads();
+  const { thread, firstRun } = start();
+  const wakeups = new LocalThreadWakeups(database);
+  const goesOn = () => threads.row(thread.id).goesOn;
+  expect(goesOn()).toBe("working");
+  runs.putBack(firstRun.id);
+  expect(goesOn()).toBe("queued");
+  const plan = planWakeup({ action: "set", reason: "The build", delaySeconds: 600 }, new Date());
+  wakeups.setWakeup(thread.id, firstRun.id, plan);
+  set(firstRun, "done");
+  runs.recordResponseClassification(firstRun.id, { disposition: "needs_review" });
+  const release = holds.take(thread.id, "delivery");
+  expect(goesOn()).toBe("working");
+  release();
+  expect(threads.row(thread.id)).toMatchObject({ goesOn: "later", latestRun: { attention: null } });
+
+  // A question beside the work is no work, and a prompt of the person ends the wait.
+  const aside = { threadId: thread.id, prompt: "Why?", engineId: "codex:gpt", model: "gpt" };
+  runs.insertAside({ ...aside, id: randomUUID(), botSlug: "contextual-ask" });
+  sqlite.exec("UPDATE thread_wakeups SET created_at = '2000-01-01'");
+  expect([wakeups.awaited(thread.id), wakeups.pending(), goesOn()]).toEqual([null, [], null]);
+  expect(threads.row(thread.id).latestRun!.attention).toBe("review");
+  set(submit(thread.id), "done");
+  expect(goesOn()).toBe(null);
+});
+
+test("lists show what the person asked last, and a goal that waits for their judgement", async () => {
+  const { database, threads, runs, sqlite, start, set } = await temporaryThreads();
+  const { thread, firstRun } = start({ intent: { prompt: "Sell hats" } });
+  set(firstRun, "done");
+  const fix = { prompt: "Repair what was found", mode: "implementing" } as const;
+  const { run } = database.transaction(() =>
+    runs.insertAutomation(randomUUID(), thread.id, fix, { kind: "review-fix" }),
+  );
+  sqlite.prepare("UPDATE runs SET status = 'done' WHERE id = ?").run(run.id);
+  expect(threads.row(thread.id).latestRun).toMatchObject({ id: run.id, prompt: "Sell hats", attention: null });
+  const goals = new LocalGoals(database);
+  goals.create({ threadId: thread.id, objective: "Sell hats", criteria: [] });
+  goals.pause(thread.id, "awaiting human acceptance");
+  expect(threads.row(thread.id).latestRun).toMatchObject({
+    attention: "review",
+    attentionSummary: "judge what is left of the goal",
+  });
 });
 
 test("lists hold the threads of one project or of all, last changed first", async () => {

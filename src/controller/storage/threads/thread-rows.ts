@@ -1,14 +1,16 @@
 import type { SQLInputValue } from "node:sqlite";
 import type { RunStatus } from "#ipc/runs.ts";
-import type { DeliveredRepo } from "#ipc/threads.ts";
+import type { DeliveredRepo, ThreadGoesOn } from "#ipc/threads.ts";
 import { remainingResponseAttentionNeed } from "#lib/agent-runs/remaining-attention-need.ts";
 import { responseAttentionNeed, responseAttentionSummary } from "#lib/agent-runs/response-attention-need.ts";
 import type { AttentionNeed } from "#shared/product/conversation.ts";
+import type { ThreadHolds } from "../../base/thread-holds.ts";
 import type { Database } from "../database.ts";
 import { hasLeft } from "../delivery/uncommitted-threads.ts";
 import { decisionsReader } from "../response-decisions.ts";
 import { RECAP } from "../run-artifacts.ts";
-import { IS_ENDED, IS_LIVE, IS_MAIN_RUN } from "../runs/run-kinds.ts";
+import { IS_ASIDE, IS_LIVE, IS_MAIN_RUN, RUN_ORDER, whereRule } from "../runs/run-kinds.ts";
+import { IS_AWAITED } from "../thread-wakeups.ts";
 import { selectDeliveredWork } from "./delivered-work.ts";
 import type { Thread } from "./thread.ts";
 import { THREAD_COLUMNS, toThread } from "./thread.ts";
@@ -20,6 +22,8 @@ export type ThreadRow = Thread & {
   hasRecap: boolean;
   /** Runs of every kind that have not ended. */
   liveRunCount: number;
+  /** What still happens in the thread by itself; null when it is at rest. */
+  goesOn: ThreadGoesOn | null;
   /** The copy held changes that no commit has, when somebody last looked. */
   isUncommitted: boolean;
   /** It held changes that the person's folder, which has no repository, did not have then. */
@@ -28,11 +32,12 @@ export type ThreadRow = Thread & {
   delivered: DeliveredRepo[];
 };
 
-/** A thread's newest main run. */
+/** A thread's main run that works or waits, else the one that ran last. */
 export type LatestRun = {
   id: string;
   status: RunStatus;
   submittedAt: string;
+  /** What the person last asked of the thread, which may be another run's. */
   prompt: string;
   error: string | null;
   /** What the thread's oldest waiting run asks, which may be another run than this one. */
@@ -52,32 +57,62 @@ const IS_WITHDRAWN = `status = 'cancelled' AND started_at IS NULL AND EXISTS (
   SELECT 1 FROM runs turn WHERE turn.thread_id = runs.thread_id AND ${IS_MAIN_RUN}
     AND (turn.submitted_at, turn.rowid) < (runs.submitted_at, runs.rowid) AND turn.status <> 'queued'
     AND (turn.ended_at IS NULL OR turn.ended_at > runs.ended_at))`;
+const NEWEST_FIRST = `ORDER BY ${RUN_ORDER} DESC, submitted_at DESC, rowid DESC LIMIT 1`;
 // A plus keeps SQLite from the index of its column: there are few runs at work, but very many that are done.
-
-/** Whatever became of a later prompt, the thread works as long as an earlier run does. */
-const IS_OVER_BESIDE_WORK = `${IS_ENDED} AND EXISTS (
-  SELECT 1 FROM runs turn WHERE +turn.thread_id = runs.thread_id AND ${IS_MAIN_RUN}
-    AND (turn.submitted_at, turn.rowid) < (runs.submitted_at, runs.rowid) AND turn.status IN ('preparing', 'running'))`;
-const NEWEST_MAIN_RUN = `
-  SELECT rowid FROM runs WHERE thread_id = threads.id AND ${IS_MAIN_RUN}
-    AND NOT (${IS_WITHDRAWN}) AND NOT (${IS_OVER_BESIDE_WORK})
-  ORDER BY submitted_at DESC, rowid DESC LIMIT 1`;
+const NEWEST_MAIN_RUN = `ifnull(
+  (SELECT rowid FROM runs WHERE +thread_id = threads.id AND ${IS_MAIN_RUN} AND ${IS_LIVE} ${NEWEST_FIRST}),
+  (SELECT rowid FROM runs WHERE thread_id = threads.id AND ${IS_MAIN_RUN} AND NOT (${IS_WITHDRAWN}) ${NEWEST_FIRST}))`;
+const IS_OF_PERSON = whereRule("words", "person");
+const PERSONS_PROMPT = `iif(latest.${IS_OF_PERSON}, latest.prompt, ifnull(
+  (SELECT prompt FROM runs WHERE thread_id = threads.id AND ${IS_MAIN_RUN} AND ${IS_OF_PERSON} ${NEWEST_FIRST}),
+  latest.prompt))`;
 const HAS_RECAP = `
   EXISTS (SELECT 1 FROM runs JOIN run_artifacts ON run_id = runs.id
           WHERE thread_id = threads.id AND +runs.status = 'done' AND kind = '${RECAP}')`;
 
-type LiveRun = { threadId: string; id: string; ask: LatestRun["pendingAsk"] };
+/** Of its goal only such criteria are left as a person has to judge. */
+const AWAITS_ACCEPTANCE = `
+  EXISTS (SELECT 1 FROM thread_goals WHERE thread_id = threads.id AND state = 'paused' AND dismissed_at IS NULL
+          AND stop_reason = 'awaiting human acceptance')`;
+const ACCEPTANCE = "judge what is left of the goal";
+
+type LiveRun = {
+  threadId: string;
+  id: string;
+  status: RunStatus;
+  isAside: 0 | 1;
+  ask: LatestRun["pendingAsk"];
+};
+
+export type ThreadSources = { database: Database; holds: Pick<ThreadHolds, "isHeld"> };
 
 /** The threads that meet the condition, last changed first. */
-export function selectThreadRows(database: Database, condition: string, ...values: SQLInputValue[]): ThreadRow[] {
+export function selectThreadRows(
+  { database, holds }: ThreadSources,
+  condition: string,
+  ...values: SQLInputValue[]
+): ThreadRow[] {
   // In one pass, because lists of thousands of threads are read again at each change and few of them have live runs.
   const liveRuns = database.sqlite
     .prepare(
-      `SELECT thread_id AS threadId, id, iif(status = 'running', pending_attention, NULL) AS ask FROM runs
+      `SELECT thread_id AS threadId, id, status, (${IS_ASIDE}) IS TRUE AS isAside,
+         iif(status = 'running', pending_attention, NULL) AS ask FROM runs
        WHERE thread_id IN (SELECT id FROM threads WHERE ${condition}) AND ${IS_LIVE} ORDER BY submitted_at, rowid`,
     )
     .all(...values) as LiveRun[];
   const liveRunsOf = Map.groupBy(liveRuns, ({ threadId }) => threadId);
+  const waking = new Set(
+    database.sqlite
+      .prepare(`SELECT thread_id AS id FROM thread_wakeups WHERE ${IS_AWAITED}`)
+      .all()
+      .map(({ id }) => id),
+  );
+  const whatGoesOn = (threadId: string, live: readonly LiveRun[]): ThreadGoesOn | null => {
+    const work = live.filter(({ isAside }) => !isAside);
+    if (holds.isHeld(threadId) || work.some(({ status }) => status !== "queued")) return "working";
+    if (work.length > 0) return "queued";
+    return waking.has(threadId) ? "later" : null;
+  };
 
   const deliveredBy = selectDeliveredWork(database, condition, ...values);
 
@@ -94,27 +129,36 @@ export function selectThreadRows(database: Database, condition: string, ...value
 
   return database.sqlite
     .prepare(
-      `SELECT ${THREAD_COLUMNS}, latest.id AS runId, latest.status, latest.submitted_at AS submittedAt, latest.prompt,
+      `SELECT ${THREAD_COLUMNS}, latest.id AS runId, latest.status, latest.submitted_at AS submittedAt, ${PERSONS_PROMPT} AS prompt,
          latest.error_message AS error, latest.response_classification_json AS verdict, ${HAS_RECAP} AS hasRecap,
+         ${AWAITS_ACCEPTANCE} AS awaitsAcceptance,
          ${hasLeft("uncommitted")} AS isUncommitted, ${hasLeft("unapplied")} AS isUnapplied
-       FROM threads LEFT JOIN runs AS latest ON latest.rowid = (${NEWEST_MAIN_RUN})
+       FROM threads LEFT JOIN runs AS latest ON latest.rowid = ${NEWEST_MAIN_RUN}
        WHERE ${condition} ORDER BY threads.updated_at DESC, threads.id`,
     )
     .all(...values)
-    .map(({ runId, status, submittedAt, prompt, error, verdict, hasRecap, isUncommitted, isUnapplied, ...columns }) => {
+    .map((row) => {
+      const { runId, status, submittedAt, prompt, error, verdict, hasRecap, isUncommitted, isUnapplied, ...rest } = row;
+      const { awaitsAcceptance, ...columns } = rest;
       const thread = toThread(columns);
       const live = liveRunsOf.get(thread.id) ?? [];
       const asking = live.find(({ ask }) => ask !== null);
       const pending = { pendingAsk: asking?.ask ?? null, pendingAskRunId: asking?.id ?? null };
       const latest = { id: runId, status, submittedAt, prompt, error, ...pending } as CalmRun;
       const classification: unknown = JSON.parse((verdict as string | null) ?? "null");
-      const attention = attentionOf(thread.id, latest, classification);
-      const attentionSummary = attention && responseAttentionSummary(classification);
+      const goesOn = whatGoesOn(thread.id, live);
+      const need = attentionOf(thread.id, latest, classification);
+      // Whether the result holds is seen once nothing follows it.
+      const asked = need === "review" && goesOn ? null : need;
+      const isForAcceptance = awaitsAcceptance === 1 && !asked && !goesOn;
+      const attention = isForAcceptance ? "review" : asked;
+      const attentionSummary = isForAcceptance ? ACCEPTANCE : attention && responseAttentionSummary(classification);
       return {
         ...thread,
         latestRun: runId === null ? null : { ...latest, attention, attentionSummary },
         hasRecap: hasRecap === 1,
         liveRunCount: live.length,
+        goesOn,
         isUncommitted: isUncommitted === 1,
         isUnapplied: isUnapplied === 1,
         delivered: deliveredBy.get(thread.id) ?? [],

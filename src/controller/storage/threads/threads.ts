@@ -1,5 +1,6 @@
 import type { MethodsOf } from "../../base/parts.ts";
 import { offerMethods } from "../../base/parts.ts";
+import type { ThreadHolds } from "../../base/thread-holds.ts";
 import type { Database } from "../database.ts";
 import type { Projects } from "../projects.ts";
 import type { Runs } from "../runs/runs.ts";
@@ -10,11 +11,11 @@ import { ThreadSettings } from "./thread-settings.ts";
 import { ThreadStarts } from "./thread-starts.ts";
 import { ThreadTitles } from "./thread-titles.ts";
 
-type ThreadStores = { database: Database; settings: Settings; projects: Projects; runs: Runs };
+type ThreadStores = { database: Database; holds: ThreadHolds; settings: Settings; projects: Projects; runs: Runs };
 
-function threadParts({ settings: stored, ...stores }: ThreadStores) {
+function threadParts({ holds, settings: stored, ...stores }: ThreadStores) {
   const { database } = stores;
-  const finder = new ThreadFinder(database);
+  const finder = new ThreadFinder({ database, holds });
   const choices = new StarterChoices(stored);
   const settings = new ThreadSettings({ database, finder });
   return [

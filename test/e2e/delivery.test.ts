@@ -166,16 +166,21 @@ describeWith(
       expected.lib.refs["refs/heads/main"] = lib.tipSha!;
       expect(await look()).toEqual(expected);
 
+      // The thread goes on from what they have committed since, and its agent hears of it.
+      await writeFile(join(folder, "idea.txt"), "half price\n");
+      commitOfTheirs("idea.txt", "Halve the price");
+
       // What their hook refuses is mended before it is committed.
       const hook = "#!/bin/sh\nif grep nylon hats.txt; then exit 1; fi\n";
       await writeFile(join(folder, ".git/hooks/pre-commit"), hook, { mode: 0o755 });
-      work("echo nylon >hats.txt");
+      work("grep half idea.txt && echo nylon >hats.txt");
       work("echo silk >hats.txt");
       const prompt = (text: string) =>
         controller.request("submitRun", { runId: randomUUID(), threadId, intent: { ...intent, prompt: text } });
       await prompt("Sell the best hats");
       await shown({ commits: { length: 3 }, uncommitted: false });
       expect(JSON.stringify(server.prompts)).toContain("blocked by the pre-commit hook");
+      expect(JSON.stringify(server.prompts)).toMatch(/New commits on main \(1\).{1,20}\w+ Halve the price/);
 
       // Their branch moved on again, and an agent resolves the conflict.
       await writeFile(join(folder, "hats.txt"), "straw\n");

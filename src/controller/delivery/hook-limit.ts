@@ -95,7 +95,8 @@ export async function limitPrograms({ git, repoRoot, checkout }: HookedCheckout)
   checkout.limit = {
     get within() {
       // A repository may be the person's whole home folder, where nothing else can be written anyway.
-      const readOnly = [...persons, ...checkout.shown].filter((path) => lookAt(path) && !contains(path, folder));
+      const others = checkout.shown.filter((path) => !persons.some((one) => contains(one, path)));
+      const readOnly = [...persons, ...others].filter((path) => lookAt(path) && !contains(path, folder));
       const access = { written: [], readOnly, forbidden: [] };
       return limitedCommand(limit, { folder, git: access, ...shared, hidden: [...helpers, dataDir] }, []);
     },

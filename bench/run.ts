@@ -17,6 +17,7 @@ import { startUp } from "./start-up.ts";
 import { streamingThreads } from "./streaming-threads.ts";
 import { tablePage } from "./table-page.ts";
 import { typingBesideAnswer } from "./typing-beside-answer.ts";
+import { watchedAgent } from "./watched-agent.ts";
 import { openWikiPage, searchWiki } from "./wiki.ts";
 import { windowOperation } from "./window-operation.ts";
 import { unchangedSource, workspaceCopy, workspaceCopyAgain } from "./workspace-copy.ts";
@@ -40,6 +41,7 @@ const benchmarks: Benchmark[] = [
   unchangedSource,
   commit,
   followedDelivery,
+  watchedAgent,
   firstCommand,
   secondThread,
   previewedPage,

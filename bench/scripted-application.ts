@@ -42,7 +42,7 @@ export type ScriptedApplication = AsyncDisposable & {
   /** Does one of the window's operations. */
   invoke<Reply>(operation: string, request: object): Promise<Reply>;
   /** Starts a thread in the project, and gives its id. */
-  startThread(intent: { prompt: string; engineId: string }): Promise<string>;
+  startThread(intent: { prompt: string; engineId: string }, place?: "directory" | "sandbox"): Promise<string>;
   /** Shows a page of the window, and waits until the script's answer is true there. */
   show(path: string, isReady: string): Promise<void>;
 };
@@ -51,6 +51,7 @@ export type ScriptedApplication = AsyncDisposable & {
 export async function scriptedApplication(
   script: (request: ModelRequest) => ModelStep | undefined,
   stored: Parameters<typeof storeThreads>[2] = {},
+  { files = FILES, dockerProgram }: { files?: number; dockerProgram?: string } = {},
 ): Promise<ScriptedApplication> {
   await build();
   await using making = new AsyncDisposableStack();
@@ -68,7 +69,7 @@ export async function scriptedApplication(
   await chmod(docker, 0o755);
   await storeThreads(dataDir, ["Cloth"], stored);
   const project = join(dataDir, "web-shop");
-  await createRepository(project, Object.fromEntries(Array.from({ length: FILES }, (_, index) => file(index))));
+  await createRepository(project, Object.fromEntries(Array.from({ length: files }, (_, index) => file(index))));
 
   const application = making.adopt(
     openApplication({
@@ -79,7 +80,7 @@ export async function scriptedApplication(
         TARN_CODEX_BIN: agents?.codex ?? "/nowhere",
         TARN_CLAUDE_CODE_BIN: agents?.claude ?? "/nowhere",
         TARN_OLLAMA_BASE_URL: `${server.url}/v1`,
-        TARN_DOCKER_BIN: docker,
+        TARN_DOCKER_BIN: dockerProgram ?? docker,
       },
     }),
     (running) => running.end(),
@@ -109,9 +110,9 @@ export async function scriptedApplication(
     devTools,
     project,
     invoke,
-    async startThread(intent) {
+    async startThread(intent, place = "directory") {
       const threadId = randomUUID();
-      await invoke("threads.start", { threadId, projectId, place: "directory", intent });
+      await invoke("threads.start", { threadId, projectId, place, intent });
       return threadId;
     },
     async show(path, isReady) {

@@ -50,6 +50,19 @@ describeWith(["Chromium", "a Docker engine"], "the preview", () => {
     await address.press("Enter");
     await shows("/socks?size=9");
 
+    await page.getByRole("button", { name: "Developer tools" }).click();
+    const elements = page.getByRole("tree", { name: "Elements" });
+    const showHeading = async (path: string) => {
+      await elements.getByText("<body").click();
+      await page.keyboard.press("ArrowRight");
+      await elements.getByText(`Shoes at ${path}`).click();
+    };
+    await showHeading("/socks?size=9");
+    await app.getByRole("link", { name: "Hats" }).click();
+    await page.getByRole("region", { name: "Attributes" }).waitFor({ state: "detached" });
+    await showHeading("/hats");
+    await page.getByRole("button", { name: "Close developer tools" }).click();
+
     // The page draws itself while that message lies over it.
     await page.getByRole("button", { name: "Screenshot of an area" }).click();
     const corner = (await app.locator("h1").boundingBox())!;

@@ -134,7 +134,7 @@ export class AgentBrowser {
       return { result: { ...result, tabId: tab.id }, screenshotBase64 };
     } finally {
       tab.state.agentStep = null;
-      tab.leftPages = null;
+      tab.earlier = null;
     }
   }
 }

@@ -1,7 +1,6 @@
 import type { RequestBody, ResponseBody, SerializedValue } from "#shared/preview-messages.ts";
 import { sensitiveName } from "#shared/sensitive-name.ts";
-import type { ConsoleEntry, NetworkEntry } from "../host/page-log.ts";
-import type { PageError } from "../host/tab-state.ts";
+import type { ConsoleEntry, NetworkEntry, PageError } from "../host/page-log.ts";
 
 // These lines go to the providers of models and stay in the thread: they hold none of the app's secrets.
 

@@ -8,9 +8,8 @@ import {
 import { unlessAborted } from "#shared/waiting.ts";
 import { dataUrlOf } from "../../../conversation/composer/input/prompt-files.ts";
 import { PageLeft } from "../host/browser-commands.ts";
-import type { NetworkEntry } from "../host/page-log.ts";
+import { joinedLog, NOTHING_TOLD, type PageLog } from "../host/page-log.ts";
 import type { PreviewTab } from "../host/preview-tab.ts";
-import type { PageLog } from "../host/tab-state.ts";
 import { consoleLines, hasFailed, networkEntryLine } from "./page-lines.ts";
 import type { PageOutline, PreviewClient, StepAnswer } from "./run-browser-request.ts";
 import { stepText } from "./step-text.ts";
@@ -55,8 +54,6 @@ export class TabClient implements PreviewClient {
   readonly #signal: AbortSignal;
   readonly openPreview: () => Promise<void>;
   readonly #begunAt = Date.now();
-  /** What the pages told that the request has left. */
-  readonly #left: PageLog[] = [];
   /** When the page was last made to do something. */
   #actedAt = Date.now();
 
@@ -64,7 +61,7 @@ export class TabClient implements PreviewClient {
     this.#tab = tab;
     this.#signal = signal;
     this.openPreview = openPreview;
-    tab.leftPages = this.#left;
+    tab.earlier = NOTHING_TOLD;
   }
 
   announce(step: PreviewBrowserStep, place: string): void {
@@ -131,25 +128,28 @@ export class TabClient implements PreviewClient {
   }
 
   consoleLogs(): string[] {
-    const { consoleEntries, pageErrors } = this.#tab.state;
-    const entries = this.#left.flatMap((page) => page.consoleEntries.filter(({ ts }) => ts >= this.#begunAt));
-    const errors = this.#left.flatMap((page) => page.pageErrors.filter(({ timestamp }) => timestamp >= this.#begunAt));
-    return consoleLines([...entries, ...consoleEntries], [...errors, ...pageErrors]);
+    const { consoleEntries, pageErrors } = this.#log;
+    return consoleLines(consoleEntries, pageErrors);
   }
 
   failedRequests(): string[] {
-    return this.#requests.filter(hasFailed).map((entry) => networkEntryLine(entry, false));
+    return this.#log.networkEntries.filter(hasFailed).map((entry) => networkEntryLine(entry, false));
   }
 
   networkRequests(): string[] {
-    return this.#requests.map((entry) => networkEntryLine(entry, true));
+    return this.#log.networkEntries.map((entry) => networkEntryLine(entry, true));
   }
 
-  get #requests(): readonly NetworkEntry[] {
-    const left = this.#left.flatMap((page) =>
-      page.networkEntries.filter(({ startedAt }) => startedAt >= this.#begunAt),
-    );
-    return [...left, ...this.#tab.state.networkEntries];
+  /** What the page told, and what those before it told since the request came. */
+  get #log(): PageLog {
+    const { pageErrors, consoleEntries, networkEntries } = this.#tab.earlier ?? NOTHING_TOLD;
+    const isNew = (at: number) => at >= this.#begunAt;
+    const earlier = {
+      pageErrors: pageErrors.filter(({ timestamp }) => isNew(timestamp)),
+      consoleEntries: consoleEntries.filter(({ ts }) => isNew(ts)),
+      networkEntries: networkEntries.filter(({ startedAt }) => isNew(startedAt)),
+    };
+    return joinedLog(earlier, this.#tab.state);
   }
 
   #go(navigate: () => void): void {

@@ -2,6 +2,8 @@ import type { PreviewMessage, RequestBody, ResponseBody } from "#shared/preview-
 
 type Told<Type> = Extract<PreviewMessage, { type: Type }>;
 
+export type PageError = { message: string; source: string; path: string; timestamp: number };
+
 export type ConsoleEntry = { id: string } & Pick<Told<"tarn:console">, "level" | "args" | "ts">;
 
 /** A request of the page. What only its answer tells is null until then. */
@@ -21,10 +23,25 @@ export type NetworkEntry = {
   responseBody: ResponseBody | null;
 };
 
+const ERRORS_MAX = 500;
 const CONSOLE_MAX = 500;
 const NETWORK_MAX = 200;
 /** In characters, for one log. A page may tell whatever it likes, and the window holds the logs of many. */
 const LOG_SIZE_MAX = 20_000_000;
+
+/** What a page tells of itself beside what it shows. */
+export type PageLog = {
+  pageErrors: readonly PageError[];
+  consoleEntries: readonly ConsoleEntry[];
+  networkEntries: readonly NetworkEntry[];
+};
+export const NOTHING_TOLD: PageLog = { pageErrors: [], consoleEntries: [], networkEntries: [] };
+
+export const joinedLog = (earlier: PageLog, { pageErrors, consoleEntries, networkEntries }: PageLog): PageLog => ({
+  pageErrors: latest([...earlier.pageErrors, ...pageErrors], ERRORS_MAX),
+  consoleEntries: latest([...earlier.consoleEntries, ...consoleEntries], CONSOLE_MAX),
+  networkEntries: latest([...earlier.networkEntries, ...networkEntries], NETWORK_MAX),
+});
 
 let count = 0;
 
@@ -37,7 +54,7 @@ function sizeOf(entry: object): number {
 }
 
 /** The end of a log, as far as there is room for it. The last entry always has a place. */
-export function latest<Entry extends object>(entries: readonly Entry[], max: number): readonly Entry[] {
+function latest<Entry extends object>(entries: readonly Entry[], max: number): readonly Entry[] {
   const kept = entries.slice(-max);
   let size = 0;
   const tooOld = kept.findLastIndex((entry) => {
@@ -46,6 +63,9 @@ export function latest<Entry extends object>(entries: readonly Entry[], max: num
   });
   return kept.slice(Math.min(tooOld + 1, kept.length - 1));
 }
+
+export const withError = (errors: readonly PageError[], error: PageError): readonly PageError[] =>
+  latest([...errors, error], ERRORS_MAX);
 
 export function withConsoleCall(
   entries: readonly ConsoleEntry[],

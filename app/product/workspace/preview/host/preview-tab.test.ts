@@ -21,14 +21,20 @@ beforeEach(() => {
 /** Puts a page into the tab: what it is told, and a way to tell the window something. */
 function load(tab: PreviewTab) {
   const orders: PreviewOrder[] = [];
-  const page = { postMessage: (order: PreviewOrder) => orders.push(order) };
+  const addressees: string[] = [];
+  const page = {
+    postMessage(order: PreviewOrder, origin: string) {
+      orders.push(order);
+      addressees.push(origin);
+    },
+  };
   const frame = Object.assign(new EventTarget(), { contentWindow: page });
   tab.attach(frame as unknown as HTMLIFrameElement);
   const tell = (data: PreviewMessage | object | null, { origin = SHOP, source = page as object } = {}) =>
     window.dispatchEvent(Object.assign(new Event("message"), { data, origin, source }));
   const go = (path: string, navigationType: "load" | "push" | "replace" | "traverse", origin = SHOP) =>
     tell({ type: "tarn:navigation", url: origin + path, title: path, navigationType }, { origin });
-  return { frame, orders, tell, go };
+  return { frame, orders, addressees, tell, go };
 }
 
 function openShop() {
@@ -83,6 +89,23 @@ test("an address that redirects leaves one step in the history", () => {
   go("/login", "load");
   tab.goBack();
   expect(tab.source).toBe(`${SHOP}/a`);
+});
+
+test("a page may lead to another of the thread's apps, which is greeted and followed there", () => {
+  vi.useFakeTimers();
+  try {
+    const { tab, addressees, tell, go } = openShop();
+    tell({ type: "tarn:bridge-ready", version: 1 });
+    tell({ type: "tarn:loading", loading: true });
+    vi.advanceTimersByTime(200);
+    expect(new Set(addressees)).toEqual(new Set([SHOP, ADMIN]));
+    tell({ type: "tarn:bridge-ready", version: 1 }, { origin: ADMIN });
+    go("/users", "load", ADMIN);
+    tab.post({ type: "tarn:background", background: true });
+    expect([tab.url, addressees.at(-1)]).toEqual([`${ADMIN}/users`, ADMIN]);
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test("a page that is shown is not loaded again, and a reloaded window comes back to it", () => {

@@ -5,10 +5,10 @@ import { PAGE_LEFT, PageRecorder } from "../recording/page-recorder.ts";
 import { BrowserCommands, PageLeft } from "./browser-commands.ts";
 import { addressOn, pathOf } from "./page-address.ts";
 import { withNavigation } from "./page-history.ts";
-import { latest, withConsoleCall, withRequest } from "./page-log.ts";
+import { joinedLog, NOTHING_TOLD, type PageLog, withConsoleCall, withError, withRequest } from "./page-log.ts";
 import { type CaptureFrame, fileOfPicture } from "./page-picture.ts";
 import type { StoredPage } from "./stored-page.ts";
-import { NOTHING_SHOWN, type PageLog, type PreviewTabState } from "./tab-state.ts";
+import { NOTHING_SHOWN, type PreviewTabState } from "./tab-state.ts";
 
 /** What a preview shows: an app, and the page to begin with. */
 export type PreviewTarget = {
@@ -60,8 +60,8 @@ export class PreviewTab {
     post: (order) => this.post(order),
     onCut: (film, reason) => this.#options.onCut?.(film, reason),
   });
-  /** Takes what the pages told that are left, for those who want to hear of more than the last one. */
-  leftPages: PageLog[] | null = null;
+  /** What earlier pages told, while somebody wants to hear of more than the last one. */
+  earlier: PageLog | null = null;
   readonly #options: PreviewTabOptions;
   readonly #commands = new BrowserCommands((order) => this.post(order));
   #frame: HTMLIFrameElement | null = null;
@@ -405,7 +405,7 @@ export class PreviewTab {
           path: path || state.currentPath,
           timestamp: Date.now(),
         };
-        state.pageErrors = latest([...state.pageErrors, error], 500);
+        state.pageErrors = withError(state.pageErrors, error);
         break;
       }
       case "tarn:console":
@@ -459,14 +459,9 @@ export class PreviewTab {
 
   /** Nothing that the page before told is so of this one. */
   #beginDocument(): void {
-    const { documents, pageErrors, consoleEntries, networkEntries } = this.state;
-    this.leftPages?.push({ pageErrors, consoleEntries, networkEntries });
-    Object.assign(this.state, {
-      documents: documents + 1,
-      pageErrors: [],
-      consoleEntries: [],
-      networkEntries: [],
-    });
+    const { state } = this;
+    this.earlier &&= joinedLog(this.earlier, state);
+    Object.assign(state, NOTHING_TOLD, { documents: state.documents + 1 });
   }
 
   #endPick(): void {

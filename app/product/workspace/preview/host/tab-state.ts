@@ -1,7 +1,5 @@
 import type { PageRect, PreviewElement } from "#shared/preview-element.ts";
-import type { ConsoleEntry, NetworkEntry } from "./page-log.ts";
-
-export type PageError = { message: string; source: string; path: string; timestamp: number };
+import { NOTHING_TOLD } from "./page-log.ts";
 
 /** What the person pointed at last. */
 export type PickedSelection = {
@@ -15,9 +13,6 @@ export type PickedSelection = {
 export type AgentStep = { text: string; place?: string };
 
 export type ViewportPreset = "mobile-portrait" | "mobile-landscape" | "tablet-portrait" | "tablet-landscape" | "laptop";
-
-/** What a page tells of itself beside what it shows. */
-export type PageLog = Pick<PreviewTabState, "pageErrors" | "consoleEntries" | "networkEntries">;
 
 /** What a tab of the preview knows of its page, before there is one. */
 export const NOTHING_SHOWN = {
@@ -46,9 +41,7 @@ export const NOTHING_SHOWN = {
   documents: 0,
   /** What came last has no script of ours: it is a file, or the browser's own page for what it cannot reach. */
   isMute: false,
-  pageErrors: [] as readonly PageError[],
-  consoleEntries: [] as readonly ConsoleEntry[],
-  networkEntries: [] as readonly NetworkEntry[],
+  ...NOTHING_TOLD,
   pickedSelection: null as PickedSelection | null,
   pickerActive: false,
   pickerSelectionCount: 0,

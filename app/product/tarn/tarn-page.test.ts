@@ -146,9 +146,12 @@ describeWith("Chromium", "Tarn's page", () => {
     await tab.click();
     expect([await threads.inputValue(), await reviews.inputValue()]).toEqual(["3", "0"]);
     bridge.answers["tarn.autonomy.set"] = set;
+    // Another window has paused Tarn meanwhile, and told it something.
+    view = { ...view, settings: { ...view.settings, state: "paused", direction: "Hats first" } };
     await page.keyboard.press("Control+S");
     await button("Save").waitFor({ state: "detached" });
-    expect(view.settings).toMatchObject({ state: "active", maxInFlight: 3, dailySpendCapUsd: 0 });
+    const kept = { state: "paused", direction: "Hats first" };
+    expect(view.settings).toMatchObject({ ...kept, maxInFlight: 3, dailySpendCapUsd: 0 });
   });
 
   test("a command that is tried again is the same request, until another one was given", async () => {

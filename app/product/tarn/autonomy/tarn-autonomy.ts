@@ -2,6 +2,7 @@ import { computed, type Ref, readonly, ref } from "vue";
 import type { TarnAutonomyCommand, TarnAutonomyView } from "#ipc/tarn-autonomy.ts";
 import { toast } from "#kit/toast.ts";
 import { useKeptDraft } from "../../forum/write/kept-draft.ts";
+import { changedFields } from "../../shell/base/changed-fields.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import type { ForumService } from "../../shell/services/forum/forum-service.ts";
 import type { TarnService } from "../../shell/services/tarn/tarn-service.ts";
@@ -36,7 +37,7 @@ export function useTarnAutonomy({ service, draftKey, projectId, view, changed }:
   const draft = useKeptDraft(() => draftKey(`tarn-autonomy:${scopeName(projectId)}`));
   const stored = computed(() => view.value && fieldsOf(view.value.settings));
   const edited = computed(() => (draft.value ? readFields(draft.value) : null));
-  const fields = computed(() => edited.value ?? stored.value);
+  const fields = computed((): AutonomyFields | null => stored.value && { ...stored.value, ...edited.value });
   const isSaving = ref(false);
   const formError = ref<string | null>(null);
 
@@ -46,23 +47,25 @@ export function useTarnAutonomy({ service, draftKey, projectId, view, changed }:
   }
 
   function edit(change: Partial<AutonomyFields>): void {
-    if (!fields.value) return;
-    const text = JSON.stringify({ ...fields.value, ...change });
+    if (!stored.value) return;
+    const changes = changedFields({ ...stored.value, ...edited.value, ...change }, stored.value);
     formError.value = null;
-    draft.value = text === JSON.stringify(stored.value) ? "" : text;
+    draft.value = Object.keys(changes).length > 0 ? JSON.stringify(changes) : "";
   }
 
   async function save(): Promise<void> {
-    if (isSaving.value || !view.value || !fields.value) return;
+    if (isSaving.value || !fields.value) return;
     const sent = draft.value;
-    const read = settingsOf(fields.value, view.value.settings);
-    if ("fault" in read) {
-      formError.value = read.fault;
-      return;
-    }
+    const changes = edited.value;
     isSaving.value = true;
     formError.value = null;
     try {
+      const { settings } = await service.autonomy.get(scope);
+      const read = settingsOf({ ...fieldsOf(settings), ...changes }, settings);
+      if ("fault" in read) {
+        formError.value = read.fault;
+        return;
+      }
       const answer = await service.autonomy.set({ ...scope, settings: read.settings });
       changed(answer);
       // What was typed meanwhile is not saved yet.
@@ -121,9 +124,9 @@ export function useTarnAutonomy({ service, draftKey, projectId, view, changed }:
   };
 }
 
-function readFields(text: string): AutonomyFields | null {
+function readFields(text: string): Partial<AutonomyFields> | null {
   try {
-    return autonomyFieldsSchema.parse(JSON.parse(text));
+    return autonomyFieldsSchema.partial().parse(JSON.parse(text)) as Partial<AutonomyFields>;
   } catch {
     return null; // Of another version, whose fields nobody can fill any more.
   }

@@ -36,7 +36,7 @@ export async function filteredFiles(
   );
   if (filtered.length === 0) return { here, elsewhere };
   const index = await readIndex(root);
-  const changed = new Set(records(await git(root, ["diff-files", "--name-only", "-z"])));
+  const changed = new Set(records(await git(root, ["diff", "--name-only", "-z"])));
   for (const path of filtered) {
     const isHere = index.files.get(path)?.blob === files.get(path)!.blob && !changed.has(path);
     (isHere ? here : elsewhere).add(path);

@@ -1,4 +1,5 @@
 import { useEventListener } from "@vueuse/core";
+import { editsText } from "../../shell/base/key-targets.ts";
 import type { SearchedPage } from "./match-view.ts";
 
 export const FIND_LABEL = "Find in thread";
@@ -13,7 +14,7 @@ type FindActions = {
 export function useFindKeys({ open, pane, content, footer }: SearchedPage, { isOpen, start, step }: FindActions): void {
   useEventListener(window, "keydown", (event) => {
     if (!pane.active.value || event.defaultPrevented || event.isComposing || event.altKey) return;
-    if (!(event.metaKey || event.ctrlKey) || !open.thread.conversation.value) return;
+    if (!(event.metaKey || event.ctrlKey) || editsText(event) || !open.thread.conversation.value) return;
     const target = event.target as Element;
     const isHere = [content.value, footer.value].some((part) => part?.contains(target));
     const isInBar = target.closest("search")?.getAttribute("aria-label") === FIND_LABEL;

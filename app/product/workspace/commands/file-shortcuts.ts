@@ -1,5 +1,5 @@
 import { useEventListener } from "@vueuse/core";
-import { keepsItsKeys } from "../../shell/base/key-targets.ts";
+import { editsText, keepsItsKeys } from "../../shell/base/key-targets.ts";
 import type { FileBrowserCommands } from "../files/file-browser-commands.ts";
 
 type FileShortcutsOptions = {
@@ -17,7 +17,7 @@ export function useWorkspaceFileShortcuts({ isActive, openFiles }: FileShortcuts
     async (event) => {
       if (!isActive() || event.repeat || event.altKey || !(event.metaKey || event.ctrlKey)) return;
       // In a shell Control+P fetches the command before.
-      if (!event.metaKey && keepsItsKeys(event.target)) return;
+      if ((!event.metaKey && keepsItsKeys(event.target)) || editsText(event)) return;
       const key = event.key.toLowerCase();
       const wanted =
         key === "p" && !event.shiftKey ? "focusSearch" : key === "f" && event.shiftKey ? "openTextSearch" : null;

@@ -21,6 +21,9 @@ const [page, text, terminal] = [new Page(), new TextArea(), new Terminal()];
 test.each([
   ["meta+k", { mac: true }, page, "toggle-palette"],
   ["ctrl+shift+K", { mac: true }, text, "toggle-palette"],
+  ["ctrl+k", { mac: true }, text, null],
+  ["ctrl+k", { mac: true }, page, "toggle-palette"],
+  ["ctrl+k", { mac: false }, text, "toggle-palette"],
   ["meta+k", { mac: true }, terminal, null],
   ["k", { mac: true }, page, null],
   ["meta+n", { mac: true }, text, "new-thread"],

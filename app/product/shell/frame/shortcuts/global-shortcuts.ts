@@ -1,6 +1,6 @@
 import { useEventListener, useTimeoutFn } from "@vueuse/core";
 import { onMac } from "../../base/key-names.ts";
-import { isTextEditing, keepsItsKeys } from "../../base/key-targets.ts";
+import { editsText, isTextEditing, keepsItsKeys } from "../../base/key-targets.ts";
 import { usePalette } from "../../base/shell-layout.ts";
 import { useAppService } from "../../services/host/app-service.ts";
 
@@ -27,7 +27,7 @@ export function matchGlobalShortcut(
 
   if (prefixArmed && key === "s" && held === "" && !isTextEditing(press.target)) return "toggle-palette";
   if (!prefixArmed && key === "a" && held === "ctrl" && !isTextEditing(press.target)) return "arm-prefix";
-  if (keepsItsKeys(press.target)) return null;
+  if (keepsItsKeys(press.target) || editsText(press, mac)) return null;
   if (key === "n" && held === (mac ? "meta" : "ctrl")) return "new-thread";
   if (key === "k" && (press.metaKey || press.ctrlKey)) return "toggle-palette";
   return null;

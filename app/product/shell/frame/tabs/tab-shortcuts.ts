@@ -1,4 +1,4 @@
-import { keepsItsKeys } from "../../base/key-targets.ts";
+import { editsText, keepsItsKeys } from "../../base/key-targets.ts";
 import type { ThreadTabs } from "./thread-tabs.ts";
 
 type ShortcutTabs = Pick<ThreadTabs, "select" | "close" | "move" | "newThread"> & {
@@ -9,7 +9,7 @@ type ShortcutTabs = Pick<ThreadTabs, "select" | "close" | "move" | "newThread"> 
 export function handleTabShortcut(event: KeyboardEvent, tabs: ShortcutTabs): boolean {
   if (!(event.metaKey || event.ctrlKey) || event.isComposing || event.repeat) return false;
   // In a terminal Control+W deletes a word.
-  if (!event.metaKey && keepsItsKeys(event.target)) return false;
+  if ((!event.metaKey && keepsItsKeys(event.target)) || editsText(event)) return false;
   const command = commandOf(event, tabs);
   if (!command) return false;
   event.preventDefault();

@@ -70,8 +70,15 @@ const MISSING_PROGRAM = new RegExp(
 );
 
 /** The same where nothing is reached but this machine's own address. */
-const NOT_REACHED =
-  /could not resolve host|no such host|name resolution|ENETUNREACH|ENOTCACHED|ERR_PNPM_NO_OFFLINE|in offline mode/i;
+const NOT_REACHED = new RegExp(
+  [
+    "could not resolve host|no such host|name resolution|ENETUNREACH",
+    "ENOTCACHED|ERR_PNPM_NO_OFFLINE|in offline mode",
+    // Version managers, whose settings are closed.
+    "no version is set for",
+  ].join("|"),
+  "i",
+);
 /** A filter, too, can lack a key, and Git objects. */
 const FILTER_FAILED = /\b(?:clean|smudge|external) filter .*failed/i;
 const OBJECTS_MISSING = new RegExp(`promisor remote|cannot read object|${BORROWED}`, "i");

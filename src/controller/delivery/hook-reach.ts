@@ -12,10 +12,11 @@ import { homeOf } from "./hook-settings.ts";
 
 /** Where version managers and package managers install programs, and what these need to start. Below the home folder. */
 const TOOLS = [
-  ...[".nvm", ".volta", ".asdf", ".pyenv", ".rbenv", ".rvm", ".rustup", ".sdkman", ".gem/ruby", ".config/husky"],
+  ...[".nvm", ".volta", ".asdf", ".tool-versions", ".pyenv", ".nodenv", ".rbenv", ".rvm", ".goenv", ".rustup"],
+  ...[".sdkman", ".proto", ".gem/ruby", ".config/husky"],
   ...[".local/bin", ".local/lib", ".local/pipx", "Library/Python"],
   ...["pipx", "uv", "mise", "fnm", "pnpm"].map((name) => `.local/share/${name}`),
-  ...[".npm", ".cache/pre-commit", ".cache/node", ".yarn/berry", ".bun/install/cache"],
+  ...[".npm", ".cache/pre-commit", ".cache/node", ".cache/deno", ".yarn/berry", ".bun/install/cache"],
   ...[".cargo/registry", ".cargo/git", "go/pkg/mod", ".m2/repository"],
   ".config/git/attributes",
 ];

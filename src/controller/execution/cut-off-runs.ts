@@ -1,5 +1,4 @@
 import type { Log } from "#lib/log.ts";
-import { RUN_RULES } from "#shared/product/run-rules.ts";
 import type { Controller } from "../facade/controller.ts";
 
 type CutOffRunsOptions = {
@@ -17,20 +16,20 @@ export class CutOffRuns {
 
   /** Call it once, when the controller starts. */
   recover(): void {
-    for (const runId of this.#options.controller.runs.newestCutOffIds()) this.runEnded(runId);
+    for (const runId of this.#options.controller.runs.cutOffIds()) this.#beginAnew(runId);
   }
 
-  /** Never fails. */
+  /** Call it when a run has ended: its engine may turn out to be gone only a while after the start. Never fails. */
   runEnded(runId: string): void {
+    const { controller } = this.#options;
+    if (!controller.isClosing && controller.runs.cutOffIds(runId).length > 0) this.#beginAnew(runId);
+  }
+
+  #beginAnew(runId: string): void {
     const { controller, log } = this.#options;
     const { projects, runs, threads } = controller;
     try {
-      if (controller.isClosing) return;
-      const { endCause, kind, threadId } = runs.get(runId);
-      if (RUN_RULES[kind].cutOff !== "again" || (endCause !== "quit" && endCause !== "lost")) return;
-      // What came after it, or the person themselves, has taken its place.
-      if (runs.listForThread(threadId).at(-1)?.id !== runId) return;
-      const { archivedAt, projectId } = threads.get(threadId);
+      const { archivedAt, projectId } = threads.get(runs.get(runId).threadId);
       if (archivedAt || projects.get(projectId).removedAt) return;
       if (runs.mayBeginAnew(runId)) controller.repeat(runId, { unasked: true });
     } catch (error) {

@@ -107,13 +107,14 @@ export class RunStatuses {
     });
   }
 
-  /** The runs at which the application has ended, each the newest of its thread. */
-  newestCutOffIds(): string[] {
+  /** The runs that the application's end has cut off, that are to begin anew, and after which nothing has begun yet. */
+  cutOffIds(runId: string | null = null): string[] {
     return selectRunIds(
       this.#sqlite,
-      `end_cause = 'quit' AND ${whereRule("cutOff", "again")} AND NOT EXISTS (
-         SELECT 1 FROM runs AS newer WHERE newer.thread_id = runs.thread_id AND newer.rowid > runs.rowid
-           AND newer.parent_run_id IS NULL)`,
+      `end_cause IN ('quit', 'lost') AND ${whereRule("cutOff", "again")} AND id = ifnull(?, id) AND NOT EXISTS (
+         SELECT 1 FROM runs AS newer WHERE newer.replaces = runs.id OR (newer.thread_id = runs.thread_id
+           AND newer.rowid > runs.rowid AND newer.parent_run_id IS NULL AND newer.started_at IS NOT NULL))`,
+      runId,
     );
   }
 

@@ -88,6 +88,10 @@ limited("a hook that is a link rules as well, and no link shows a private file",
   const { commit, git, home, root } = await repositoryAtHome();
   await putFile(home, "dotfiles/check", program("echo Never; exit 1"));
   await putFile(home, ".ssh/id", { text: "secret\n", mode: 0o600 });
+  await putFile(home, "tools/bin/check-hats", { link: join(home, "dotfiles/check") });
+  await putFile(root, ".git/hooks/commit-msg", program("! command -v check-hats || check-hats"));
+  expect(await commit("echo 1")).toMatchObject({ status: "hook-failed", output: expect.stringContaining("Never") });
+  await rm(join(root, ".git/hooks/commit-msg"));
   await putFile(root, ".git/hooks/commit-msg", { link: join(home, "dotfiles/check") });
   await putFile(root, ".git/hooks/post-commit", { link: join(home, ".ssh/id") });
   expect(await commit(":")).toMatchObject({ status: "hook-failed", output: "Never" });

@@ -89,6 +89,7 @@ export class HookReach {
     const ofPerson = [
       ...TOOLS.map((path) => join(home, path)),
       ...[...programFolders(git), ...named].flatMap(withLibraries(home)),
+      ...(await linkedPrograms(programFolders(git).filter(isInClosed))),
       ...settings.folders,
       // One of them may be a link, and Git passes over a hook that leads nowhere.
       ...hooks,
@@ -166,6 +167,13 @@ export class HookReach {
 
 function programFolders(git: GitWriter): string[] {
   return (git.env["PATH"] ?? "").split(delimiter).filter(isAbsolute);
+}
+
+/** Where the links in these folders lead. A hook may pass over a program that is a link to nowhere. */
+async function linkedPrograms(folders: readonly string[]): Promise<string[]> {
+  const entries = await Promise.all(folders.map((path) => readdir(path, { withFileTypes: true }).catch(() => [])));
+  const links = entries.flat().filter((entry) => entry.isSymbolicLink());
+  return resolved(links.map(({ name, parentPath }) => join(parentPath, name)));
 }
 
 function resolved(paths: readonly string[]): Promise<string[]> {

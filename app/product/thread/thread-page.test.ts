@@ -399,7 +399,7 @@ describeWith("Chromium", "a thread's page", () => {
       .toMatchObject([{ intent: { prompt: "[Image 1: shot.png]", queueIntent: "current_work" }, attachments: [{}] }]);
   });
 
-  test("a goal is edited, and its criteria accepted, once it is paused", async () => {
+  test("a goal that stands still is resumed, and one that is paused edited and its criteria accepted", async () => {
     const criterion = {
       ordinal: 1,
       text: "It reads well",
@@ -416,16 +416,21 @@ describeWith("Chromium", "a thread's page", () => {
       turnsUsed: 4,
     };
     let state: "pursuing" | "paused" = "pursuing";
+    let standstill: "failed" | null = "failed";
     await open();
     bridge.answers["goals.get"] = () => ({
-      goal: { ...goal, state, criteria: [{ ...criterion, id: runId(61), status: "not_checkable" }] },
+      goal: { ...goal, state, standstill, criteria: [{ ...criterion, id: runId(61), status: "not_checkable" }] },
     });
-    bridge.answers["goals.command"] = () => {
+    bridge.answers["goals.command"] = ({ args }) => {
+      standstill = null;
+      if (args === "resume") return { kind: "resume", message: "Goal resumed.", goal: null };
       state = "paused";
       return { kind: "pause", message: "Goal paused.", goal: null };
     };
     await page.evaluate(() => window.dispatchEvent(new Event("focus")));
     const strip = page.getByRole("region", { name: "Goal" });
+    await strip.getByRole("button", { name: "Resume" }).click();
+    await strip.getByText("Pursuing").waitFor();
     await strip.getByRole("button", { name: "Write the help" }).click();
     const edit = strip.getByRole("button", { name: "Edit" });
     const accept = strip.getByRole("button", { name: "Accept: It reads well" });

@@ -7,6 +7,8 @@ export type GoalTurnOutcome =
   | { kind: "scope_changed" }
   | { kind: "achieved" }
   | { kind: "awaiting_review" }
+  /** No check came to a verdict, which more work can't mend. */
+  | { kind: "unchecked" }
   | { kind: "pursue"; reopened: string[] };
 
 /** Only a final check, one of all criteria, can end a goal. */
@@ -21,5 +23,6 @@ export function goalTurnOutcome(
   const unproven = after.filter(({ status }) => status !== "proven");
   if (unproven.length === 0) return { kind: "achieved" };
   if (unproven.every(({ status }) => status === "not_checkable")) return { kind: "awaiting_review" };
+  if (after.every(({ status }) => status === "unknown")) return { kind: "unchecked" };
   return { kind: "pursue", reopened: unproven.map(({ id }) => id) };
 }

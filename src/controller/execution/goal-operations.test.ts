@@ -7,6 +7,7 @@ import { addProject } from "#test/projects.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { worksOn } from "#test/temporary-run-side.ts";
+import { standstillOf } from "./goal/standstill.ts";
 import { LocalGoalOperations } from "./goal-operations.ts";
 
 /** A controller, and the operations over it as the run side has them. */
@@ -19,6 +20,7 @@ async function open() {
   const operations = new LocalGoalOperations({
     goals,
     runs,
+    standstillOf: (goal) => standstillOf(controller, goal),
     stageBusy: () => false,
     stopCheck,
     answer: async () => {},

@@ -1,4 +1,4 @@
-import type { GoalCommandReply, GoalView } from "#ipc/goals.ts";
+import type { GoalCommandReply, GoalStandstill, GoalView } from "#ipc/goals.ts";
 import { classifyCheckKind } from "#lib/goals/check-kind.ts";
 import type { GoalCommand } from "#lib/goals/goal-command.ts";
 import { parseGoalCommand } from "#lib/goals/goal-command.ts";
@@ -10,6 +10,7 @@ import type { LocalGoals } from "../storage/goals/goals.ts";
 import type { GoalSettings } from "../storage/goals/stopped-goals.ts";
 import type { Runs } from "../storage/runs/runs.ts";
 import type { Execution } from "./execution.ts";
+import { standstillOf } from "./goal/standstill.ts";
 
 /** The person's word on the criteria that a run proposes with the question that the token names. */
 export type CriteriaApproval = {
@@ -23,6 +24,8 @@ export type CriteriaApproval = {
 export type GoalOperationsOptions = {
   goals: LocalGoals;
   runs: Pick<Runs, "find" | "pendingQuestion">;
+  /** Why nothing works on a goal that is pursued. */
+  standstillOf(goal: Goal): GoalStandstill | null;
   /** Whether a goal check or another stage, such as a review, holds the thread. */
   stageBusy(threadId: string): boolean;
   /** Ends a goal check at once, which would go on at the person's cost. */
@@ -47,8 +50,8 @@ export class LocalGoalOperations {
   get(threadId: string, progressOnly = false): { goal: GoalView | null } {
     const { goals } = this.#options;
     const goal = goals.panel(threadId);
-    if (!goal || progressOnly) return { goal: goal && goalView(goal) };
-    return { goal: { ...goalView(goal), spentUsd: goals.spendUsd(threadId, goal.startedAt) } };
+    if (!goal || progressOnly) return { goal: goal && this.#view(goal) };
+    return { goal: { ...this.#view(goal), spentUsd: goals.spendUsd(threadId, goal.startedAt) } };
   }
 
   /** Carries out the text after `/goal`. What it cannot do is an answer, not a failure. */
@@ -58,7 +61,7 @@ export class LocalGoalOperations {
     } catch (error) {
       if (error instanceof ActiveGoalExists) {
         const message = "This thread already has a live goal. `/goal clear` it before setting a new one.";
-        return { kind: "error", message, goal: goalView(error.goal) };
+        return { kind: "error", message, goal: this.#view(error.goal) };
       }
       if (error instanceof GoalConflict) return { kind: "error", message: error.message, goal: null };
       throw error;
@@ -105,7 +108,7 @@ export class LocalGoalOperations {
     const { changed, goals, resumeRun, stopCheck } = this.#options;
     const done = (message: string, goal: Goal | WholeGoal | null): GoalCommandReply => {
       changed(threadId);
-      return { kind: command.kind, message, goal: goal && goalView(goal) };
+      return { kind: command.kind, message, goal: goal && this.#view(goal) };
     };
     switch (command.kind) {
       case "error":
@@ -113,7 +116,7 @@ export class LocalGoalOperations {
       case "status": {
         const goal = goals.live(threadId);
         const message = goal ? null : "No live goal on this thread. Set one with `/goal <objective>`.";
-        return { kind: "status", message, goal: goal && goalView(goal) };
+        return { kind: "status", message, goal: goal && this.#view(goal) };
       }
       case "pause":
         if (!goals.pause(threadId)) throw new GoalConflict("No pursuing goal to pause.");
@@ -132,6 +135,24 @@ export class LocalGoalOperations {
         return done("Goal set.", goals.create({ threadId, ...command }));
     }
   }
+
+  #view(goal: Goal & { criteria?: readonly Criterion[] }): GoalView {
+    const { id, objective, state, stopReason, budgetUsd, maxTurns, turnsUsed, criteria = [] } = goal;
+    return {
+      id,
+      objective,
+      state,
+      stopReason,
+      standstill: this.#options.standstillOf(goal),
+      budgetUsd,
+      maxTurns,
+      turnsUsed,
+      criteria: criteria.map(({ goalId: _, lastCheckedRunId: __, evidence, ...criterion }) => ({
+        ...criterion,
+        evidence: evidenceText(evidence),
+      })),
+    };
+  }
 }
 
 export function goalOperations({ activity, controller, goalStage, threadRuns }: Execution): LocalGoalOperations {
@@ -140,29 +161,13 @@ export function goalOperations({ activity, controller, goalStage, threadRuns }: 
   return new LocalGoalOperations({
     goals,
     runs,
+    standstillOf: (goal) => standstillOf(controller, goal),
     stageBusy,
     stopCheck: (threadId) => goalStage.stopCheck(threadId),
     answer: (runId, token, text) => threadRuns.coordinator.answer(runId, { token, decision: "answer", text }),
     resumeRun: (threadId) => controller.resumeGoalRun(threadId, stageBusy(threadId)),
     changed: (threadId) => activity.change(threadId),
   });
-}
-
-function goalView(goal: Goal & { criteria?: readonly Criterion[] }): GoalView {
-  const { id, objective, state, stopReason, budgetUsd, maxTurns, turnsUsed, criteria = [] } = goal;
-  return {
-    id,
-    objective,
-    state,
-    stopReason,
-    budgetUsd,
-    maxTurns,
-    turnsUsed,
-    criteria: criteria.map(({ goalId: _, lastCheckedRunId: __, evidence, ...criterion }) => ({
-      ...criterion,
-      evidence: evidenceText(evidence),
-    })),
-  };
 }
 
 function evidenceText(evidence: Evidence | null): string | null {

@@ -3,6 +3,7 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { classifyCheckKind } from "#lib/goals/check-kind.ts";
+import { planWakeup } from "#lib/thread-wakeups/plan.ts";
 import { addProject } from "#test/projects.ts";
 import { createRepository } from "#test/repository.ts";
 import type { EngineStep } from "#test/scripted-engine.ts";
@@ -14,6 +15,7 @@ import type { Run } from "../storage/runs/run.ts";
 import { ActivityHub } from "../streams/activity-hub.ts";
 import { createSqliteRunBus } from "../streams/run-bus.ts";
 import { LocalWorkQueue } from "./coordinator/work-queue.ts";
+import { standstillOf } from "./goal/standstill.ts";
 import type { GoalStageOptions } from "./goal-stage.ts";
 import { LocalGoalStage } from "./goal-stage.ts";
 import type { StageEngine } from "./stage-engine.ts";
@@ -23,6 +25,7 @@ const judges = (verdict: string, strategy = "source-verifiable"): EngineStep[] =
 ];
 const proves = judges("proven");
 const forPerson = judges("not_checkable", "not-safely-verifiable");
+const noVerdict = "The model's answers held no verdict. Choose another model in the thread, then resume the goal.";
 const hangs: EngineStep[] = [{ hang: true }];
 const waitsAndProves: EngineStep[] = [{ ask: "q" }, ...proves];
 
@@ -157,6 +160,20 @@ test.each<[string, GoalThread, state: string, reason: string | null, told: strin
   ["that finds something missing", { verifiers: [judges("not_proven"), forPerson] }, "pursuing", null, null],
   ["whose verifier fails", { verifiers: [proves, [{ fail: "No credit." }]] }, "pursuing", null, null],
   [
+    "to which no verifier can answer",
+    { verifiers: [[{ fail: "No credit." }], [{ fail: "No credit." }]] },
+    "paused",
+    "could not be checked: No credit.",
+    "its criteria could not be checked: No credit.",
+  ],
+  [
+    "whose verifier answers without a verdict",
+    { verifiers: [[{ done: "Looks fine." }]] },
+    "paused",
+    `could not be checked: ${noVerdict}`,
+    `its criteria could not be checked: ${noVerdict}`,
+  ],
+  [
     "that proves all in a folder without Git",
     { isRepository: false },
     "achieved",
@@ -170,7 +187,20 @@ test.each<[string, GoalThread, state: string, reason: string | null, told: strin
     "budget reached ($2.50 of $2)",
     "$2.50 of $2 spent",
   ],
-  ["at the last turn", { limits: { maxTurns: 1 } }, "budget_limited", "turn cap reached (1/1)", "turn 1 of 1"],
+  [
+    "that proves all in the last turn",
+    { limits: { maxTurns: 1 } },
+    "achieved",
+    "all criteria proven",
+    "1/1 criteria proven",
+  ],
+  [
+    "that finds something missing in the last turn",
+    { limits: { maxTurns: 1 }, verifiers: [judges("not_proven")] },
+    "budget_limited",
+    "turn cap reached (1/1)",
+    "turn 1 of 1",
+  ],
 ])("a check %s moves the goal, and tells the person when it stops", async (_, options, state, reason, told) => {
   const { alert, checked, endTurn, goal, isHeld, next } = await goalThread(options);
   endTurn();
@@ -226,6 +256,41 @@ test.each(["directory", "sandbox"] as const)("turns in a %s that change nothing 
   await turn(5, "felt");
   expect(goal()).toMatchObject({ state: "paused", stopReason: "no progress in 2 consecutive turns" });
   expect(verifierRuns()).toEqual([]);
+});
+
+test("turns whose agent marks again what a check has found missing are no progress", async () => {
+  const { checked, endTurn, goal } = await goalThread({ verifiers: [judges("not_proven")] });
+  for (let turn = 1; turn <= 3; turn++) {
+    endTurn();
+    await checked(turn);
+  }
+  expect(goal()).toMatchObject({ state: "paused", stopReason: "no progress in 2 consecutive turns" });
+});
+
+test("a goal waits with its agent, and goes on when the person ends that wait", async () => {
+  const { checked, controller, endTurn, goal, next, stage, threadId } = await goalThread();
+  const { id: runId } = next()!;
+  const plan = planWakeup({ action: "set", reason: "The build", delaySeconds: 600 }, new Date());
+  const { wakeup } = controller.wakeups.setWakeup(threadId, runId, plan);
+  endTurn({ reports: false });
+  await checked();
+  expect([next(), goal().noProgressTurns, standstillOf(controller, goal())]).toEqual([undefined, 0, "waits"]);
+
+  controller.wakeups.cancel(wakeup.id);
+  expect(standstillOf(controller, goal())).toBe("other");
+  stage.wakeupCancelled(threadId);
+  expect(next()).toMatchObject({ kind: "goal-turn" });
+  expect(standstillOf(controller, goal())).toBe(null);
+});
+
+test("a pursued goal on which nothing works says why, and is resumed", async () => {
+  const { controller, goal, next, threadId } = await goalThread();
+  controller.runs.transition(next()!.id, "error", "No credit.");
+  expect(standstillOf(controller, goal())).toBe("failed");
+  controller.resumeGoalRun(threadId, false);
+  expect([next()?.kind, standstillOf(controller, goal())]).toEqual(["goal-turn", null]);
+  controller.runs.transition(next()!.id, "cancelled");
+  expect(standstillOf(controller, goal())).toBe("stopped");
 });
 
 test("only what works toward the goal is a turn", async () => {

@@ -35,10 +35,15 @@ const ALERT_TITLES: Readonly<Record<StopState, string>> = {
   budget_limited: "Tarn — goal paused: budget reached",
   paused: "Tarn — goal needs your review",
 };
+const TURN_LIMIT_TITLE = "Tarn — goal paused: turn limit reached";
+const NO_VERDICT = "The model's answers held no verdict. Choose another model in the thread, then resume the goal.";
 
 export type GoalStageOptions = EngineServices &
   Omit<GoalVerifiersOptions, keyof EngineServices | "goals" | "work"> & {
-    controller: Pick<Controller, "files" | "goals" | "holds" | "isClosing" | "submitGoalContinuation" | "threads">;
+    controller: Pick<
+      Controller,
+      "files" | "goals" | "holds" | "isClosing" | "submitGoalContinuation" | "threads" | "wakeups"
+    >;
     background: Pick<BackgroundWork, "track">;
     places: Pick<ThreadPlaces, "current" | "directory" | "target">;
     /** What a finished turn answered. */
@@ -95,6 +100,16 @@ export class LocalGoalStage {
     this.#checks.get(threadId)?.stop.abort();
   }
 
+  /** Goes on toward the thread's goal after its agent had waited for a wake-up that no longer comes. */
+  wakeupCancelled(threadId: string): void {
+    const { controller, runs } = this.#options;
+    const goal = controller.goals.live(threadId);
+    const latest = runs.listForThread(threadId).at(-1);
+    const isStill = latest?.status === "done" && !this.#checks.has(threadId);
+    if (goal?.state !== "pursuing" || goal.criteria.length === 0 || !isStill) return;
+    if (latest.mode === "implementing" || this.#isResearch(goal, latest)) this.#continue(latest, goal);
+  }
+
   /** Goes on toward the goals whose last turn, a prompt of the person, was cut off by the application's end. */
   #continueCutOff(): void {
     const { controller, database, runs } = this.#options;
@@ -111,7 +126,7 @@ export class LocalGoalStage {
     const goal = controller.goals.live(run.threadId);
     const isCutOff = run.endCause === "quit" || run.endCause === "lost";
     if (goal?.state !== "pursuing" || !isCutOff || RUN_RULES[run.kind].cutOff !== "told") return;
-    this.#continue(run, goal.id, (state, reason, detail) => this.#stopGoal(goal, state, reason, detail));
+    this.#continue(run, goal);
   }
 
   /** Ends what the last controller left, for which the thread's next run waits, and begins the checks anew that it cut off. */
@@ -206,22 +221,27 @@ export class LocalGoalStage {
     const { goal, stop, turn } = check;
     const { budgetUsd, criteria, id, maxTurns, threadId } = goal;
     const turnsUsed = goals.incrementTurns(id, turn.id);
-    const stopGoal = (state: StopState, reason: string, detail: string) =>
-      this.#stopGoal({ ...goal, turnsUsed }, state, reason, detail);
-
-    if (turnsUsed >= maxTurns) {
+    const stopGoal = (state: StopState, reason: string, detail: string, title?: string) =>
+      this.#stopGoal({ ...goal, turnsUsed }, state, reason, detail, title);
+    const isLastTurn = turnsUsed >= maxTurns;
+    const stopAtLimit = () => {
       const reason = `turn cap reached (${turnsUsed}/${maxTurns})`;
-      return stopGoal("budget_limited", reason, `turn ${turnsUsed} of ${maxTurns}`);
-    }
+      stopGoal("budget_limited", reason, `turn ${turnsUsed} of ${maxTurns}`, TURN_LIMIT_TITLE);
+    };
+
     const spentUsd = budgetUsd === null ? 0 : goals.spendUsd(threadId, goal.startedAt);
     if (budgetUsd !== null && spentUsd >= budgetUsd) {
       const spent = `$${spentUsd.toFixed(2)} of $${budgetUsd}`;
       return stopGoal("budget_limited", `budget reached (${spent})`, `${spent} spent`);
     }
-    if (criteria.length === 0) return;
-
     const isResearch = this.#isResearch(goal, turn);
-    const isFinal = isResearch || criteria.every(({ agentDone }) => agentDone);
+    const isDone = criteria.length > 0 && criteria.every(({ agentDone }) => agentDone);
+    // Its agent waits for something, and goes on when it wakes up.
+    const isWaiting = () => controller.wakeups.awaited(threadId) !== null;
+    if (!isDone && !isLastTurn && isWaiting()) return;
+    const isFinal = isDone || (isResearch && criteria.length > 0);
+    if (isLastTurn && !isFinal) return stopAtLimit();
+    if (criteria.length === 0) return;
     if (isFinal) {
       const ids = criteria.map((criterion) => criterion.id);
       if (!goals.resetForCheck(id, ids)) return;
@@ -239,7 +259,14 @@ export class LocalGoalStage {
       return stopGoal("achieved", "all criteria proven", `${length}/${length} criteria proven`);
     if (outcome.kind === "awaiting_review")
       return stopGoal("paused", "awaiting human acceptance", "the remaining criteria need your review");
+    if (outcome.kind === "unchecked") {
+      const failures = now.criteria.flatMap(({ evidence }) => evidence?.["error"] ?? []);
+      const why = String(failures[0] ?? NO_VERDICT);
+      return stopGoal("paused", `could not be checked: ${why}`, `its criteria could not be checked: ${why}`);
+    }
     goals.reopen(outcome.reopened);
+    if (isLastTurn) return stopAtLimit();
+    if (isWaiting()) return;
 
     const idleTurns = await this.#idleTurns(goal, now);
     if (stop.signal.aborted) return;
@@ -247,7 +274,7 @@ export class LocalGoalStage {
       const advice = "no progress across consecutive turns — adjust the approach or criteria, then /goal resume";
       return stopGoal("paused", `no progress in ${idleTurns} consecutive turns`, advice);
     }
-    this.#continue(turn, id, stopGoal);
+    this.#continue(turn, now);
   }
 
   /** Counts the turns in a row, this one included, that changed neither the files nor what is proven. */
@@ -264,11 +291,7 @@ export class LocalGoalStage {
   }
 
   /** Sends the agent on, unless the person has already sent something. */
-  #continue(
-    { id: parentRunId, threadId }: Run,
-    goalId: string,
-    stopGoal: (state: StopState, reason: string, detail: string) => void,
-  ): void {
+  #continue({ id: parentRunId, threadId }: Run, { id: goalId }: Goal): void {
     const { controller, log } = this.#options;
     const goal = controller.goals.live(threadId);
     if (controller.isClosing || goal?.id !== goalId || this.#hasNext(threadId)) return;
@@ -279,7 +302,8 @@ export class LocalGoalStage {
     } catch (error) {
       if (error instanceof HeldByMode) return this.#pauseWhereHeld(goal);
       log(`Could not queue goal ${goalId}'s next turn.`, error);
-      stopGoal(
+      this.#stopGoal(
+        goal,
         "paused",
         "Continuation could not be queued. Resume to retry.",
         "Automatic goal work paused because its next run could not be queued. Resume the goal to retry.",
@@ -288,7 +312,13 @@ export class LocalGoalStage {
   }
 
   /** Moves a goal that is still pursued, and tells the person. What they did to it meanwhile stands. */
-  #stopGoal({ id, objective, threadId, turnsUsed }: Goal, state: StopState, reason: string, detail: string): void {
+  #stopGoal(
+    { id, objective, threadId, turnsUsed }: Goal,
+    state: StopState,
+    reason: string,
+    detail: string,
+    title = ALERT_TITLES[state],
+  ): void {
     const { activity, alert, controller } = this.#options;
     if (!controller.goals.markState(id, state, reason, "pursuing")) return;
     activity.change(threadId);
@@ -297,7 +327,7 @@ export class LocalGoalStage {
       goalId: id,
       state,
       key: `${state}:${turnsUsed}:${Date.now()}`,
-      title: ALERT_TITLES[state],
+      title,
       body: `${cutText(objective, MAX_OBJECTIVE)} — ${detail}`,
     });
   }

@@ -8,9 +8,12 @@ export const wakeupOperations = {
     const now = new Date();
     return { wakeups: controller.wakeups.pending(threadId).map((wakeup) => windowView(wakeup, now)) };
   }),
-  wakeupsCancel: forWindow("wakeups.cancel", ({ activity, controller }, { id }) => {
+  wakeupsCancel: forWindow("wakeups.cancel", ({ activity, controller, goalStage }, { id }) => {
     const cancelled = controller.wakeups.cancel(id, { reason: "cancelled by the person" });
-    if (cancelled) activity.change(cancelled.threadId);
+    if (cancelled) {
+      goalStage.wakeupCancelled(cancelled.threadId);
+      activity.change(cancelled.threadId);
+    }
     return { cancelled: cancelled !== null };
   }),
 };

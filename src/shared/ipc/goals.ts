@@ -16,11 +16,20 @@ export const goalCriterionSchema = z.strictObject({
 });
 export type GoalCriterion = z.infer<typeof goalCriterionSchema>;
 
+/**
+ * Why nothing works on a goal that is pursued: its agent waits until it wakes up, its last turn failed or was stopped, or
+ * ended before criteria were agreed on.
+ */
+const goalStandstillSchema = z.enum(["waits", "failed", "stopped", "no_criteria", "other"]);
+export type GoalStandstill = z.infer<typeof goalStandstillSchema>;
+
 export const goalViewSchema = z.strictObject({
   id: uuidSchema,
   objective: z.string(),
   state: z.enum(["pursuing", "achieved", "unmet", "paused", "budget_limited"]),
   stopReason: z.string().nullable(),
+  /** Null while something works on the goal, or it is not pursued. */
+  standstill: goalStandstillSchema.nullable(),
   budgetUsd: z.number().nullable(),
   /** Dollars that the thread spent since the goal started; a progress-only read leaves it out. */
   spentUsd: z.number().optional(),

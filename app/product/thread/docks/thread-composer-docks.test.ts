@@ -165,7 +165,14 @@ describeWith("Chromium", "above a thread's composer", () => {
     await button("Send answer").click();
     await answer.waitFor({ state: "detached" });
 
-    const goal = { id: RUN, objective: "Sell hats", state: "pursuing" as const, stopReason: null, budgetUsd: null };
+    const goal = {
+      id: RUN,
+      objective: "Sell hats",
+      state: "pursuing" as const,
+      stopReason: null,
+      standstill: null,
+      budgetUsd: null,
+    };
     bridge.answers["goals.get"] = () => ({ goal: { ...goal, maxTurns: 20, turnsUsed: 4, criteria: [] } });
     bridge.answers["goals.approveCriteria"] = () => ({ answer: "Agreed." });
     await reload([ask("g", ["Hats are sold"])]);

@@ -1,4 +1,4 @@
-import type { GoalView } from "#ipc/goals.ts";
+import type { GoalStandstill, GoalView } from "#ipc/goals.ts";
 import type { Tone } from "#kit/tones.ts";
 import type { GoalCheckKind } from "#shared/goals/criteria.ts";
 
@@ -19,12 +19,22 @@ export const goalStates: Readonly<Record<GoalState, { label: string; tone: Tone;
   pursuing: {
     label: "Pursuing",
     tone: "active",
-    sentence: "Work goes on by itself. After you stop a run or a check, your next prompt takes it up again.",
+    sentence: "Work goes on by itself.",
   },
   achieved: { label: "Achieved", tone: "success", sentence: "Every criterion was proven." },
   unmet: { label: "Not met", tone: "neutral", sentence: null },
   paused: { label: "Paused", tone: "attention", sentence: "This goal is paused." },
   budget_limited: { label: "Limit reached", tone: "attention", sentence: "This goal reached one of its limits." },
+};
+
+/** Why nothing works on a goal that is pursued, and what takes it up again. */
+export const standstillTexts: Readonly<Record<GoalStandstill, string>> = {
+  waits: "The agent waits, and goes on by itself when it wakes up.",
+  failed: "The last turn failed. Resume the goal to go on, or send a prompt.",
+  stopped: "The last turn was stopped. Resume the goal to go on, or send a prompt.",
+  no_criteria:
+    "The agent ended its turn before you had agreed on criteria. Resume the goal to go on, or say in a prompt when it is met.",
+  other: "Nothing works on this goal now. Resume it to go on, or send a prompt.",
 };
 
 /** Whether nothing more becomes of a goal, although it is shown until the person dismisses it. */
@@ -62,6 +72,7 @@ const patterns: readonly [RegExp, (...parts: string[]) => string][] = [
     /^budget reached \(\$([\d.]+) of \$([\d.]+)\)$/,
     (spent, budget) => `Stopped at the spending limit ($${spent} of $${budget}). Adjust limits to continue.`,
   ],
+  [/^could not be checked: (.*)$/s, (why) => `Paused, since no criterion could be checked: ${why}`],
   [/^no progress in (\d+) consecutive turns$/, (turns) => `Paused after ${turns} turns without progress.`],
 ];
 

@@ -22,6 +22,7 @@ const goal: GoalView = {
   objective: "Ship",
   state: "pursuing",
   stopReason: null,
+  standstill: null,
   budgetUsd: null,
   spentUsd: 1.5,
   maxTurns: 20,

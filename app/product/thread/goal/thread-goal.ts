@@ -117,7 +117,8 @@ export function useThreadGoal(options: ThreadGoalOptions) {
   function hindranceOf(command: GoalCommand): string | null {
     if (command.kind === "error") return command.message;
     const live = liveGoal();
-    if (command.kind === "resume") return live && live.state !== "pursuing" ? null : "No paused goal to resume.";
+    if (command.kind === "resume")
+      return live && (live.state !== "pursuing" || live.standstill) ? null : "No paused goal to resume.";
     if (command.kind === "set" && live) return "This thread already has a live goal. End it before starting another.";
     return null;
   }

@@ -1,0 +1,16 @@
+import type { GoalStandstill } from "#ipc/goals.ts";
+import type { Controller } from "../../facade/controller.ts";
+import type { Goal } from "../../storage/goals/goal.ts";
+
+/** Why nothing works on a goal that is pursued; null while something does. */
+export function standstillOf(
+  { goals, holds, runs, wakeups }: Pick<Controller, "goals" | "holds" | "runs" | "wakeups">,
+  { id, state, threadId }: Goal,
+): GoalStandstill | null {
+  if (state !== "pursuing" || holds.isHeld(threadId) || runs.hasActive(threadId)) return null;
+  if (wakeups.awaited(threadId)) return "waits";
+  const latest = runs.listForThread(threadId).at(-1);
+  if (latest?.status === "error") return "failed";
+  if (latest?.status === "cancelled") return "stopped";
+  return goals.criteria(id).length === 0 ? "no_criteria" : "other";
+}

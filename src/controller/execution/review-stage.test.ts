@@ -136,7 +136,8 @@ test("reviewers read the thread's changes side by side, and its agent gets what 
   expect(run("code_reviewer")).toMatchObject({ id, status: "done", parentRunId: firstRun.id });
   expect(run("review_security")).toMatchObject({ status: "error", errorMessage: "No credit." });
   expect(artifact(run("review_correctness").id, "summary")).toMatchObject({ status: "findings", findingCount: 2 });
-  expect(artifact(id, "summary")).toMatchObject({ status: "findings", findingCount: 2 });
+  const reason = "Only 2 of 3 reviewers answered. Nothing came from Security.";
+  expect(artifact(id, "summary")).toMatchObject({ status: "findings", findingCount: 2, reason });
   expect(artifact(id, "fix")).toMatchObject({ runId: fix(id)!.id });
   const { intent } = fix(id)!;
   expect(intent).toMatchObject({ engineId: "codex:gpt", mode: "implementing" });
@@ -149,6 +150,12 @@ test.each<[string, Record<string, EngineStep[]>, string | null, string]>([
   ["cannot work", { review_security: [{ fail: "No credit." }] }, "No credit.", "error"],
   ["gives up", { review_security: [{ giveUp: "No credit." }] }, "No credit.", "error"],
   ["says nothing", { review_security: says(" ") }, "This reviewer finished without a response.", "error"],
+  [
+    "answers in words that may say anything",
+    { review_security: says("No findings.") },
+    "This reviewer's answer could not be read: it has no list of findings, and does not say that there are none.",
+    "error",
+  ],
   ["ends without a word", { review_security: [] }, "The engine stopped without finishing this review.", "error"],
 ])("a reviewer that %s leaves nothing to repair", async (_, steps, errorMessage, status) => {
   const { artifact, ended, fix, review, reviews, run, threadId } = await reviewedThread(steps);
@@ -163,7 +170,7 @@ test.each<[string, Record<string, EngineStep[]>, string | null, string]>([
 const hangs: EngineStep[] = [{ write: { kind: "status", data: { label: "Reading" } } }, { hang: true }];
 
 test("the person stops one reviewer, or the whole review", async () => {
-  const { ended, released, review, reviews, run } = await reviewedThread({
+  const { artifact, ended, released, review, reviews, run, threadId } = await reviewedThread({
     review_security: hangs,
     review_reliability: hangs,
   });
@@ -174,6 +181,9 @@ test("the person stops one reviewer, or the whole review", async () => {
   await ended();
   expect(run("review_security")).toMatchObject({ status: "cancelled", errorMessage: "Stopped." });
   expect(run("code_reviewer").status).toBe("done");
+  // Nobody has looked at security.
+  expect(artifact(run("code_reviewer").id, "summary")).toMatchObject({ status: "partial", findingCount: 0 });
+  expect((await reviews.nextStep(threadId)).reviewed).toBe(false);
 
   const id = await review("review_security", "review_reliability");
   await reads("review_reliability");

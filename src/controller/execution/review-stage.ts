@@ -4,6 +4,7 @@ import { QUIT_ENGINE_DRAIN_MS } from "#ipc/quit-budget.ts";
 import type { ReviewerOption, ReviewModelChoice, ReviewStep } from "#ipc/review.ts";
 import { reviewModelChoiceSchema } from "#ipc/review.ts";
 import type { PanelPace } from "#lib/agent-runs/code-review-stage/panel-scheduling.ts";
+import { isReadOnlyThread } from "#lib/agent-runs/mode-resolution.ts";
 import type { PredefinedReviewer } from "#lib/bots/review-dimensions.ts";
 import { predefinedReviewers } from "#lib/bots/review-dimensions.ts";
 import { cutText } from "#shared/cut-text.ts";
@@ -97,7 +98,7 @@ export class LocalReviewStage {
       engine: engine && { ...engine, source: engine.engineId === pinned ? "thread-setting" : "reviewed-run" },
       reviewerModel: choice,
       unavailable: unavailable && cutText(unavailable, MAX_UNAVAILABLE),
-      fixesByItself: place === "sandbox" && modeSetting !== "asking",
+      fixesByItself: place === "sandbox" && !isReadOnlyThread(modeSetting),
       reviewers: offeredReviewers().map(
         ({ description, label, recommended, slug }): ReviewerOption => ({ key: slug, label, description, recommended }),
       ),

@@ -5,8 +5,6 @@ import { MOST_TOPIC_POSTS, MOST_WAITING_ON, forum as operations } from "#ipc/for
 import { addProject } from "#test/projects.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
-import { runQueueStatus } from "../execution/coordinator/run-queue-status.ts";
-import { LocalWorkQueue } from "../execution/coordinator/work-queue.ts";
 import { failureReply } from "./failure-reply.ts";
 import { run } from "./run.ts";
 
@@ -88,8 +86,8 @@ test("a specialist's turn begins once, in a thread that no list shows", async ()
   const started = await begin();
   expect(await begin()).toBeNull();
   expect(rows()).toEqual([{ id: started!.runId, bot: "writer" }]);
-  expect(runQueueStatus(controller.database, new LocalWorkQueue()).waiting).toMatchObject([{ title: "Writer" }]);
   expect(controller.threads.list()).toEqual([]);
+  expect(controller.threads.get(started!.threadId).title).toBe("Writer");
   expect(await ask("forum.get", "getForumTopic", { topicId })).toMatchObject({
     waitingOn: [{ botSlug: "writer", working: true, runId: started!.runId }],
   });

@@ -54,7 +54,8 @@ test("a waiting prompt is held, changed, moved and deleted, and nothing starts w
   await expect.poll(() => conversation.events(run).length).toBe(1);
   const { active, waiting } = await ask("runQueueStatus", "runQueue.status");
   expect(active).toMatchObject([{ id: run, label: "Run" }]);
-  expect(waiting).toMatchObject([edited, deleted].map((id) => ({ id, label: "Waiting for this thread" })));
+  // They wait for their own thread, which shows them, and not for a place.
+  expect(waiting).toEqual([]);
 
   const hold = (queryId: string) => ask("holdQueuedPrompt", "runs.holdQueuedPrompt", { queryId });
   const { holdToken, ...held } = await hold(edited);

@@ -8,8 +8,6 @@ import { tarnWorkers } from "#ipc/tarn-workers.ts";
 import { addProject } from "#test/projects.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
-import { runQueueStatus } from "../execution/coordinator/run-queue-status.ts";
-import { LocalWorkQueue } from "../execution/coordinator/work-queue.ts";
 import { run } from "./run.ts";
 
 const contract = { ...tarn, ...tarnAutonomy, ...tarnWorkers };
@@ -36,9 +34,7 @@ async function tarnIn() {
       const started = await controller.startTarnTurn(start);
       expect(await controller.startTarnTurn(start)).toBeNull();
       const { runId } = started!;
-      expect(runQueueStatus(controller.database, new LocalWorkQueue()).waiting).toContainEqual(
-        expect.objectContaining({ id: runId, title: expect.stringMatching(/^Tarn · /) }),
-      );
+      expect(controller.threads.get(controller.runs.get(runId).threadId).title).toMatch(/^Tarn · /);
       controller.runs.transition(runId, "running");
       return runId;
     },

@@ -48,7 +48,10 @@ export function useThreadStanding({ threadId, open, work, workers, hasChanges }:
   /** What the latest answer asks of the person. The list of threads may know before the thread is loaded again. */
   const need = computed(() => {
     if (latestRun.value?.status !== "done" || dismissal.cleared.value) return null;
-    return latestRun.value.responseAttentionNeed ?? currentBoard.value?.responseAttentionNeed ?? null;
+    const known = latestRun.value.responseAttentionNeed;
+    // Whether the result holds is seen once nothing follows it.
+    const isEarly = known === "review" && currentBoard.value?.goesOn;
+    return (isEarly ? null : known) ?? currentBoard.value?.responseAttentionNeed ?? null;
   });
   const dismissal = useAttentionDismissal({
     service: useAppService("threads.dismissAttention"),

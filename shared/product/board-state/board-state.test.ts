@@ -12,6 +12,10 @@ test.each<[BoardStateInput, string, RegExp]>([
     /^Waiting on you: Pick one$/,
   ],
   [{ latestStatus: "queued", hasActiveRun: true }, "working", /earlier request/],
+  [{ latestStatus: "error", hasActiveRun: true, hasActiveTopLevelRun: false }, "working", /finishing steps/],
+  [{ latestStatus: "cancelled" }, "problematic", /was cancelled/],
+  [{ latestStatus: "cancelled", isUncommitted: true }, "uncommitted", /no commit yet/],
+  [{ latestStatus: "cancelled", repos: [{ ...repo, commitCount: 1, mergedToProject: true }] }, "done", /merged/],
   [{ latestStatus: "done", latestMode: "research", repos: [repo] }, "research", /read-only/],
   [{ latestStatus: "done", latestMode: "research", hasUnbuiltPlan: true }, "planning", /not been built yet/],
   [

@@ -116,8 +116,7 @@ export function deriveBoardStateDetails(facts: BoardStateInput): BoardDerivation
   const need = attention?.kind === "response" ? (attention.need ?? "reply") : facts.responseAttentionNeed;
   const summary = facts.responseAttentionSummary?.trim();
   if (need) return summary ? derived("waiting-on-you", `Waiting on you: ${summary}`) : needs[need];
-  if (latestStatus === "error") return FAILED;
-  if (latestStatus === "cancelled") return CANCELLED;
+  if (latestStatus === "error" && !hasActiveRun) return FAILED;
 
   const closed = repos.filter(({ prStatus }) => prStatus === "closed");
   if (closed.length > 0) return closedDerivation(closed.length);
@@ -136,6 +135,8 @@ export function deriveBoardStateDetails(facts: BoardStateInput): BoardDerivation
   if (facts.isUncommitted && isSettled) return UNCOMMITTED;
   if (facts.isUnapplied && isSettled) return UNAPPLIED;
   if (!delivered) {
+    // The person stopped it. That says nothing of work that is there.
+    if (latestStatus === "cancelled") return CANCELLED;
     if (facts.hasUnbuiltPlan) return planningDerivation(facts);
     return (facts.latestClassifiedMode ?? facts.latestMode) === "research" ? RESEARCH : CONVERSATION;
   }

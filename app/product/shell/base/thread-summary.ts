@@ -1,4 +1,5 @@
 import type { PullRequest } from "#ipc/delivery.ts";
+import type { ThreadGoesOn } from "#ipc/threads.ts";
 import type { AttentionNeed } from "#shared/product/conversation.ts";
 import type { ThreadBoardState, ThreadPromptKind } from "#shared/product/thread-vocabulary.ts";
 
@@ -34,6 +35,8 @@ export type ThreadSummary = {
   /** Why the thread stands there, and what to do next. */
   boardExplanation: { reason: string; nextStep: string | null };
   attention: ThreadAttention | null;
+  /** What still happens in the thread by itself; null when it is at rest. */
+  goesOn: ThreadGoesOn | null;
 
   commitCount: number;
   filesChanged: number;

@@ -93,7 +93,7 @@ export function headerStatus(facts: HeaderFacts): HeaderStatus | null {
       action: null,
     };
   }
-  if (working || isStreaming) {
+  if (working || isStreaming || board?.state === "working") {
     const explanation =
       board?.state === "working"
         ? board

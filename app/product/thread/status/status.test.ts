@@ -3,6 +3,7 @@ import { nextTick, ref, shallowRef } from "vue";
 import { INITIAL_STATE, type TranscriptState } from "#shared/events/transcript-state.ts";
 import { deriveBoardStateDetails } from "#shared/product/board-state/board-state.ts";
 import { derived } from "#shared/product/board-state/derived.ts";
+import type { ThreadBoardState } from "#shared/product/thread-vocabulary.ts";
 import { type HeaderFacts, headerStatus } from "./header-status.ts";
 import { useRunAnnouncements } from "./run-announcements.ts";
 import { stillHolds } from "./thread-board-view.ts";
@@ -28,12 +29,13 @@ test.each<[Partial<HeaderFacts>, string | undefined]>([
   [{ working: true, responseAttentionNeed: "reply" }, "Working"],
   [{ responseAttentionNeed: "review" }, "Needs review"],
   [{ runStatus: "error" }, "Stuck"],
+  [{ responseAttentionNeed: "reply", board: derived("working", "") }, "Working"],
   [{ queued: true, board: deriveBoardStateDetails({ latestStatus: "done" }) }, "Conversation"],
 ])("the header of %j reads %s", (facts, label) => {
   expect(headerStatus({ ...calm, ...facts })?.label).toBe(label);
 });
 
-test.each([
+test.each<[ThreadBoardState, Partial<Parameters<typeof stillHolds>[1]>, holds: boolean, isFinishing?: boolean]>([
   ["conversation", { hasChanges: false }, true],
   ["conversation", { hasChanges: true }, false],
   ["committed-no-pr", { hasChanges: true }, true],
@@ -41,13 +43,17 @@ test.each([
   ["conversation", { isWorking: true }, false],
   ["working", { isWorking: false }, false],
   ["waiting-on-you", {}, false],
-] as const)("that the list says %s of a thread with %j holds: %s", (state, live, holds) => {
+  // What follows the answer works.
+  ["working", { isWorking: false }, true, true],
+])("that the list says %s of a thread with %j holds: %s", (state, live, holds, isFinishing = false) => {
   const view = {
     ...derived(state, ""),
     latestRunId: "r",
     responseAttentionNeed: null,
     responseAttentionRunId: null,
     prUrl: null,
+    goesOn: null,
+    isFinishing,
   };
   expect(stillHolds(view, { latestRunId: "r", isWorking: false, hasChanges: false, ...live })).toBe(holds);
 });

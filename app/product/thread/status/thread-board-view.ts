@@ -1,6 +1,8 @@
 import { computed, type Ref, shallowRef, watch } from "vue";
+import type { ThreadGoesOn } from "#ipc/threads.ts";
 import type { BoardDerivation } from "#shared/product/board-state/derived.ts";
 import type { AttentionNeed } from "#shared/product/conversation.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
 import type { ThreadSummary } from "../../shell/base/thread-summary.ts";
 import type { ThreadsService } from "../../shell/services/threads/threads-service.ts";
 
@@ -10,6 +12,9 @@ export type ThreadBoardView = BoardDerivation & {
   responseAttentionNeed: AttentionNeed | null;
   responseAttentionRunId: string | null;
   prUrl: string | null;
+  goesOn: ThreadGoesOn | null;
+  /** The latest run has ended, and what follows it works. */
+  isFinishing: boolean;
 };
 
 /** What the thread's page knows of it, which may be newer. */
@@ -17,9 +22,9 @@ type LiveThread = { latestRunId: string | null; isWorking: boolean; hasChanges: 
 
 /** Whether what the list says of a thread still holds. */
 export function stillHolds(view: ThreadBoardView, live: LiveThread): boolean {
-  const { state, latestRunId, responseAttentionNeed } = view;
+  const { isFinishing, state, latestRunId, responseAttentionNeed } = view;
   // The list was read before the latest run, or before it ended.
-  if (latestRunId !== live.latestRunId || (state === "working") !== live.isWorking) return false;
+  if (latestRunId !== live.latestRunId || ((state === "working") !== live.isWorking && !isFinishing)) return false;
   // No run is left that could wait for an answer or an approval.
   if (state === "waiting-on-you" && responseAttentionNeed === null) return false;
   // The list knows of no changes before they are committed.
@@ -55,7 +60,7 @@ export function useThreadBoardView({ threadId, directory, version, ...sidebar }:
   return computed((): ThreadBoardView | null => {
     const thread = listed.value ?? asked.value;
     if (!thread) return null;
-    const { boardState: state, boardExplanation: explanation, attention, latestRunId, prUrl } = thread;
+    const { boardState: state, boardExplanation: explanation, attention, goesOn, latestRunId, latestStatus } = thread;
     const isResponse = attention?.kind === "response";
     return {
       state,
@@ -63,7 +68,9 @@ export function useThreadBoardView({ threadId, directory, version, ...sidebar }:
       latestRunId,
       responseAttentionNeed: isResponse ? (attention.need ?? "reply") : null,
       responseAttentionRunId: isResponse ? attention.runId : null,
-      prUrl,
+      prUrl: thread.prUrl,
+      goesOn,
+      isFinishing: goesOn === "working" && hasEnded(latestStatus ?? ""),
     };
   });
 }

@@ -70,8 +70,8 @@ const HAS_RECAP = `
   EXISTS (SELECT 1 FROM runs JOIN run_artifacts ON run_id = runs.id
           WHERE thread_id = threads.id AND +runs.status = 'done' AND kind = '${RECAP}')`;
 
-/** Of its goal only such criteria are left as a person has to judge. */
-const AWAITS_ACCEPTANCE = `
+/** Of its goal only such criteria are left as a person has to judge, who has not cleared that from the lists. */
+const AWAITS_ACCEPTANCE = `json_extract(latest.response_classification_json, '$.dismissedAt') IS NULL AND
   EXISTS (SELECT 1 FROM thread_goals WHERE thread_id = threads.id AND state = 'paused' AND dismissed_at IS NULL
           AND stop_reason = 'awaiting human acceptance')`;
 const ACCEPTANCE = "judge what is left of the goal";

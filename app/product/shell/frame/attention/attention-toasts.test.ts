@@ -67,3 +67,16 @@ test("tells what has come since the first list, until the thread is looked at", 
   expect(shown.size).toBe(0);
   scope.stop();
 });
+
+test("a thread is finished when nothing follows its answer any more", async () => {
+  const { list } = open([thread(1, "running")]);
+  const follows = (goesOn: "working" | "later" | null) =>
+    toThreadSummary(listedThread(1, { latestRun: listedRun("done"), goesOn }));
+  expect(await list(follows("working"))).toEqual([]);
+  expect(await list(follows("later"))).toEqual([]);
+  expect(await list(follows(null))).toEqual(['"Thread 1" finished']);
+  // Nobody waited for what the person does with the work afterwards.
+  shown.clear();
+  await list(follows("working"));
+  expect(await list(follows(null))).toEqual([]);
+});

@@ -19,7 +19,8 @@ type AttentionToastsOptions = {
 type Snapshot = {
   attention: NonNullable<ThreadSummary["attention"]>["kind"] | null;
   attentionRunId: string | null;
-  status: ThreadSummary["latestStatus"];
+  /** A run works that the person waits for, or what follows from it. */
+  isUnderWay: boolean;
 };
 
 type Notice = { text: string; tone: Tone };
@@ -74,10 +75,12 @@ export function useAttentionToasts({ threads, userId, threadsInView, openThread 
     const before = snapshots.get(thread.id);
     // What was so before the person came is no news.
     if (!before) return;
-    const now = snapshotOf(thread);
+    const now = snapshotOf(thread, before);
     if (threadsInView.value.includes(thread.id)) return withdraw(thread.id);
     const isNew = now.attention !== before.attention || now.attentionRunId !== before.attentionRunId;
-    const notice = now.attention ? isNew && askNotice(thread) : endNotice(thread, before);
+    const notice = now.attention
+      ? isNew && askNotice(thread)
+      : before.isUnderWay && !now.isUnderWay && endNotice(thread);
     if (notice) {
       shown.delete(thread.id);
       shown.set(thread.id, notice);
@@ -96,7 +99,7 @@ export function useAttentionToasts({ threads, userId, threadsInView, openThread 
       }
       if (user === null) return;
       for (const thread of listed) if (!thread.isLeadCycle) compare(thread);
-      snapshots = new Map(listed.map((thread) => [thread.id, snapshotOf(thread)]));
+      snapshots = new Map(listed.map((thread) => [thread.id, snapshotOf(thread, snapshots.get(thread.id))]));
       for (const threadId of [...shown.keys()]) if (!snapshots.has(threadId)) withdraw(threadId);
     },
     { immediate: true },
@@ -105,8 +108,12 @@ export function useAttentionToasts({ threads, userId, threadsInView, openThread 
   onScopeDispose(withdrawAll);
 }
 
-function snapshotOf({ attention, latestStatus }: ThreadSummary): Snapshot {
-  return { attention: attention?.kind ?? null, attentionRunId: attention?.runId ?? null, status: latestStatus };
+function snapshotOf({ attention, goesOn, latestStatus }: ThreadSummary, before: Snapshot | undefined): Snapshot {
+  return {
+    attention: attention?.kind ?? null,
+    attentionRunId: attention?.runId ?? null,
+    isUnderWay: (latestStatus !== null && isLive(latestStatus)) || (goesOn !== null && before?.isUnderWay === true),
+  };
 }
 
 const quoted = (thread: ThreadSummary) => `"${shownTitle(thread)}"`;
@@ -124,9 +131,8 @@ function askNotice(thread: ThreadSummary): Notice {
   };
 }
 
-/** Null unless the run that the person waited for has ended by itself. */
-function endNotice(thread: ThreadSummary, before: Snapshot): Notice | null {
-  if (before.status === null || !isLive(before.status) || thread.latestRunId === null) return null;
+/** Null unless the thread came to its end by itself. */
+function endNotice(thread: ThreadSummary): Notice | null {
   if (thread.latestStatus === "done") return { text: `${quoted(thread)} finished`, tone: "success" };
   return thread.latestStatus === "error" ? { text: `${quoted(thread)} hit an error`, tone: "danger" } : null;
 }

@@ -10,7 +10,8 @@ export function boardStanding({
   isUncommitted,
   isUnapplied,
   latestRun: run,
-}: Pick<LocalThreadSummary, "delivered" | "isUncommitted" | "isUnapplied" | "latestRun">): Pick<
+  goesOn,
+}: Pick<LocalThreadSummary, "delivered" | "goesOn" | "isUncommitted" | "isUnapplied" | "latestRun">): Pick<
   ThreadSummary,
   "boardState" | "boardExplanation" | "attention"
 > {
@@ -18,7 +19,7 @@ export function boardStanding({
   const { state, explanation } = deriveBoardStateDetails({
     attention,
     responseAttentionSummary: run?.attentionSummary,
-    ...statusFacts(run),
+    ...statusFacts(run, goesOn === "working"),
     isUncommitted,
     isUnapplied,
     repos: delivered.map(({ pullRequest, ...repo }) => ({ ...repo, prStatus: pullRequest?.status ?? null })),
@@ -38,8 +39,12 @@ function attentionOf(run: LatestRun | null): ThreadAttention | null {
   return null;
 }
 
-function statusFacts(run: LatestRun | null): Pick<BoardStateInput, "latestStatus" | "hasActiveRun"> {
+/** What follows an answer, such as its commit, is work as well. */
+function statusFacts(
+  run: LatestRun | null,
+  isWorking: boolean,
+): Pick<BoardStateInput, "latestStatus" | "hasActiveRun" | "hasActiveTopLevelRun"> {
   if (run?.status === "preparing" || run?.status === "running")
     return { latestStatus: "streaming", hasActiveRun: true };
-  return { latestStatus: run?.status ?? null };
+  return { latestStatus: run?.status ?? null, hasActiveRun: isWorking, hasActiveTopLevelRun: false };
 }

@@ -28,6 +28,7 @@ export function toThreadSummary(thread: LocalThreadSummary): ThreadSummary {
     latestActivity: null,
 
     ...boardStanding(thread),
+    goesOn: thread.goesOn ?? null,
 
     commitCount: sumOf(({ commitCount }) => commitCount),
     filesChanged: sumOf(({ filesChanged }) => filesChanged),

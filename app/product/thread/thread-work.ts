@@ -8,6 +8,7 @@ import { pendingSteeringForRun } from "../conversation/submit/pending-steering.t
 import { usualQueueIntent } from "../conversation/submit/queue-intent.ts";
 import { useRunAnswers } from "../conversation/submit/run-answers.ts";
 import { useRunCancel } from "../conversation/submit/run-cancel.ts";
+import { onControllerBack } from "../shell/base/connection/controller-connection.ts";
 import { useProductServices } from "../shell/services/host/product-services.ts";
 import { usePromptStorage } from "../shell/services/prompt-storage/prompt-storage.ts";
 import { repliesInForm } from "../transcript/question/replies-in-form.ts";
@@ -100,6 +101,10 @@ export function useThreadWork(options: ThreadWorkOptions) {
     },
   });
   const { pendingFollowup } = submission;
+  // What was refused for want of the controller can be sent now.
+  onControllerBack(() => {
+    if (error.value && error.value.message === pendingFollowup.value?.error) error.value = null;
+  });
 
   const { newThreadStartError, pendingNewThread } = open.start;
   watch([newThreadStartError, pendingNewThread], ([reason, pending]) => {

@@ -189,7 +189,7 @@ describeWith("Chromium", "a composer", () => {
     await press("Escape");
 
     await expect.poll(() => page.locator(":focus").getAttribute("aria-label")).toBe("Prompt");
-    expect(await written()).toBe("nonsense");
+    expect(await written()).toBe("");
     await press("Control+a");
     await page.keyboard.type("/nothing");
     await press("Enter");
@@ -533,12 +533,16 @@ describeWith("Chromium", "a composer", () => {
   });
 
   test("brings earlier prompts back with the arrows, and sends the last one again on a word", async () => {
+    const taken = { status: "merged", parentRunId: id(4), submittedAt: new Date(3) } as const;
     runs = [
-      conversationRun({ id: id(4), prompt: "Second" }),
+      conversationRun({ id: id(7), prompt: "Third", ...taken }),
+      conversationRun({ id: id(4), prompt: "Second", submittedAt: new Date(2) }),
       conversationRun({ id: id(6), prompt: "/goal status", submittedAt: new Date(1) }),
       conversationRun({ id: id(3), prompt: "/help me", submittedAt: new Date(0) }),
     ];
     await openThread();
+    await press("ArrowUp");
+    expect(await written()).toBe("Third");
     await press("ArrowUp");
     expect(await written()).toBe("Second");
     await press("ArrowUp");
@@ -546,10 +550,10 @@ describeWith("Chromium", "a composer", () => {
     await press("ArrowUp");
     // As it has to be written to be sent like that.
     expect(await written()).toBe("//help me");
-    await press("ArrowDown", "ArrowDown", "Escape");
+    await press("ArrowDown", "ArrowDown", "ArrowDown", "Escape");
     expect(await written()).toBe("");
     await page.keyboard.type("/retry");
     await press("Escape", "Enter");
-    await expect.poll(() => bridge.requests("runs.submit").map(({ intent }) => intent.prompt)).toEqual(["Second"]);
+    await expect.poll(() => bridge.requests("runs.submit").map(({ intent }) => intent.prompt)).toEqual(["Third"]);
   });
 });

@@ -5,6 +5,7 @@ import type { QueueIntent } from "#shared/product/conversation.ts";
 import type { PromptAttachment } from "#shared/product/prompt-attachments.ts";
 import type { ThreadRunSettingsInput } from "#shared/product/run-settings.ts";
 import { numberText } from "../../shell/base/figure-texts.ts";
+import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import type { ComposerPrompt } from "../../shell/services/conversation/run-intent.ts";
 import { canSteer, type SendAs, sendAsLabels } from "../submit/queue-intent.ts";
 import type { ChosenMention } from "./autocomplete/mention-search.ts";
@@ -59,8 +60,12 @@ export async function submitWritten(written: PromptSubmission, options: SubmitPa
   const attachments = promptAttachments(files);
   if (command?.source === "todo" && options.saveTodo) {
     // Its files are kept beside it.
-    await options.saveTodo({ args: words.replace(/^\/\S*/, "").trim(), attachments });
-    return true;
+    try {
+      await options.saveTodo({ args: words.replace(/^\/\S*/, "").trim(), attachments });
+      return true;
+    } catch (error) {
+      return options.refuse(failureMessage(error, "The todo could not be saved."));
+    }
   }
 
   const sent = sentText(submission, command);

@@ -93,7 +93,7 @@ export function useComposerSlashActions(context: ActionContext): ComputedRef<Sla
     icon: PhGauge,
     argumentHint: "[level]",
     description: "How hard the model reasons on the next runs.",
-    takes: (args) => effortLevel(args) !== null,
+    takes: (args) => isWord(args) || effortLevel(args) !== null,
     run(args) {
       const level = effortLevel(args);
       if (level) picker!.selectEffort(level.value);
@@ -106,7 +106,7 @@ export function useComposerSlashActions(context: ActionContext): ComputedRef<Sla
     icon: PhCompass,
     argumentHint: `[${usable.map(({ label }) => label.toLowerCase()).join("|")}]`,
     description: "Ask, plan, implement, or let Tarn decide per prompt.",
-    takes: (args) => matchCommandArgument(args, usable, (candidate) => candidate) !== null,
+    takes: (args) => isWord(args) || matchCommandArgument(args, usable, (candidate) => candidate) !== null,
     run(args) {
       const option = matchCommandArgument(args, usable, (candidate) => candidate);
       if (!option) return openModes();
@@ -205,6 +205,9 @@ export function useComposerSlashActions(context: ActionContext): ComputedRef<Sla
     ];
   });
 }
+
+/** A single word was meant for the command, also when it names nothing there is. */
+const isWord = (args: string) => /^\S+$/.test(args.trim());
 
 const only = <Run>(run: Run | undefined, action: (run: Run) => SlashAction): SlashAction[] =>
   run ? [action(run)] : [];

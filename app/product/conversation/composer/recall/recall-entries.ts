@@ -23,15 +23,24 @@ function ownWords(sent: string): string {
   return text === ONLY_FILES ? "" : escaped(text);
 }
 
-/** What the person asked in a thread, newest first. */
+/** What the person said in a thread, newest first: prompts with a run of their own, and those that one took in. */
+export function ownPrompts<Run extends Omit<RecalledRun, "attachments" | "prompt" | "id">>(
+  runs: readonly Run[],
+): Run[] {
+  return runs
+    .filter(
+      ({ promptOrigin, parentRunId, status, botSlug }) =>
+        promptOrigin === "manual" && (parentRunId === null || status === "merged") && botSlug === null,
+    )
+    .toSorted((one, other) => other.submittedAt.getTime() - one.submittedAt.getTime());
+}
+
+/** The same as texts to write again. */
 export function recallFromRuns(runs: readonly RecalledRun[]): RecallEntry[] {
-  const own = runs.filter(
-    ({ promptOrigin, parentRunId, status, botSlug }) =>
-      promptOrigin === "manual" && (parentRunId === null || status === "merged") && botSlug === null,
-  );
-  const entries = own
-    .toSorted((one, other) => other.submittedAt.getTime() - one.submittedAt.getTime())
-    .map(({ id, prompt, attachments }) => ({ id, text: recallText(prompt, attachments) }));
+  const entries = ownPrompts(runs).map(({ id, prompt, attachments }) => ({
+    id,
+    text: recallText(prompt, attachments),
+  }));
   return withoutRepeats(entries);
 }
 

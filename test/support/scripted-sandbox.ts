@@ -279,7 +279,7 @@ function readOf(text: string | null): WorkspaceAppsYamlRead {
   try {
     const config = parseAppsYaml(text);
     const repo = { dir: null, path: "apps.yml", config, source: text };
-    return { ok: true, path: "apps.yml", config, repos: [repo], problems: [], uncommitted: [] };
+    return { ok: true, path: "apps.yml", config, repos: [repo], problems: [], ignored: [] };
   } catch (error) {
     return { ok: false, reason: "invalid", path: "apps.yml", message: (error as Error).message };
   }

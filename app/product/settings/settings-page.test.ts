@@ -195,25 +195,40 @@ describeWith("Chromium", "the settings", () => {
     await page.getByText("read -rs ANTHROPIC_API_KEY").waitFor();
   });
 
+  const project = (name: string, more: Partial<ProjectDetails> = {}): ProjectDetails => ({
+    id: crypto.randomUUID(),
+    name,
+    slug: name,
+    path: `/ada/${name}`,
+    displayPath: `~/${name}`,
+    kind: "git",
+    remoteHost: null,
+    isDefault: false,
+    includeUntracked: true,
+    untrackedApplicable: true,
+    addedAt: "2026-05-01T00:00:00Z",
+    lastUsedAt: null,
+    threadCount: 2,
+    liveRunCount: 0,
+    folder: { state: "available" },
+    ...more,
+  });
+
+  test("a project's own apps file can count again after another environment was made the default", async () => {
+    const apps = { state: "found" as const, path: "tarn.apps.yml", apps: [{ name: "api", port: 3000 }], services: [] };
+    bridge.answers["projects.details"] = () => ({ projects: [project("shop")] });
+    bridge.answers["projects.appsYaml"] = () => ({ ...apps, overruled: "apps.yml" });
+    bridge.answers["projects.useAppsYaml"] = () => ({ ...apps, path: "apps.yml" });
+    await open();
+    await page.getByRole("link", { name: "Settings" }).click();
+    await page.getByRole("link", { name: "Projects" }).last().click();
+    await page.getByText("apps.yml in the folder says something else and does not count").waitFor();
+    await button("Use the file").click();
+    await page.getByText("Threads get api, as apps.yml says.").waitFor();
+    expect(await button("Use the file").count()).toBe(0);
+  });
+
   test("a project is removed once nothing runs there, and one without its folder can be reconnected", async () => {
-    const project = (name: string, more: Partial<ProjectDetails> = {}): ProjectDetails => ({
-      id: crypto.randomUUID(),
-      name,
-      slug: name,
-      path: `/ada/${name}`,
-      displayPath: `~/${name}`,
-      kind: "git",
-      remoteHost: null,
-      isDefault: false,
-      includeUntracked: true,
-      untrackedApplicable: true,
-      addedAt: "2026-05-01T00:00:00Z",
-      lastUsedAt: null,
-      threadCount: 2,
-      liveRunCount: 0,
-      folder: { state: "available" },
-      ...more,
-    });
     const lost = { state: "missing" as const, message: "The folder is not there." };
     let projects = [project("shop", { liveRunCount: 1 }), project("blog", { folder: lost, isDefault: true })];
     bridge.answers["projects.details"] = () => ({ projects });

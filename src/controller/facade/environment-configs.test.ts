@@ -182,6 +182,20 @@ test("of several repositories, the summary tells the first problem", async () =>
   });
 });
 
+test("the person can have the file in the folder count again", async () => {
+  const { configs, project, store } = await configured({ "apps.yml": "apps: {web: {}}" });
+  store.set(project.id, null, "apps: {api: {}}");
+  const summary = async () => projectAppsYamlSchema.parse(await configs.projectAppsYaml(project.id));
+  expect(await summary()).toMatchObject({ path: "tarn.apps.yml", apps: [{ name: "api" }], overruled: "apps.yml" });
+  expect(await configs.useProjectAppsYaml(project.id)).toEqual(await summary());
+  expect(await summary()).toEqual({
+    state: "found",
+    path: "apps.yml",
+    apps: [{ name: "web", port: null }],
+    services: [],
+  });
+});
+
 test("a stored config is read without the folder, a file in it is not", async () => {
   const { configs, folder, project, store } = await configured();
   await rename(folder, join(await temporaryFolder(), "moved"));

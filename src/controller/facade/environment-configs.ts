@@ -1,7 +1,7 @@
 import type { ProjectAppsYaml } from "#ipc/projects.ts";
 import type { Log } from "#lib/log.ts";
 import { sameYamlDocument } from "#sandbox/definition/same-document.ts";
-import type { AppsYamlFailure, AppsYamlRead, WorkspaceAppsYamlRead } from "#sandbox/definition/workspace-apps-yaml.ts";
+import type { AppsYamlFailure, AppsYamlRead } from "#sandbox/definition/workspace-apps-yaml.ts";
 import { cutText } from "#shared/cut-text.ts";
 import type { EnvironmentConfigResolution, ProjectEnvironmentConfigs } from "../storage/environment-configs.ts";
 import type { Projects } from "../storage/projects.ts";
@@ -101,9 +101,19 @@ export class EnvironmentConfigs {
       claims.run([projects.get(projectId).grant.hostPath], async () => {
         // A stored one needs no folder.
         if (store.list(projectId).size === 0) await projects.assertGrant(projectId);
-        return summaryOf((await this.projectEnvironmentConfig(projectId)).read);
+        return summaryOf(await this.projectEnvironmentConfig(projectId));
       }),
     );
+  }
+
+  /** Has a project go by the apps files in its folder again, where another environment was made its default. */
+  async useProjectAppsYaml(projectId: string): Promise<ProjectAppsYaml> {
+    const { admission, environmentConfigs: store } = this.#options;
+    await admission.admit(async () => {
+      const { configs } = await this.projectEnvironmentConfig(projectId);
+      for (const { dir, overruled } of configs) if (overruled !== null) store.unset(projectId, dir);
+    });
+    return this.projectAppsYaml(projectId);
   }
 
   /**
@@ -165,14 +175,17 @@ function isUnreadable(read: AppsYamlRead): boolean {
   return !read.ok && read.reason === "unreadable";
 }
 
-function summaryOf(read: WorkspaceAppsYamlRead): ProjectAppsYaml {
+function summaryOf({ configs, read }: EnvironmentConfigResolution): ProjectAppsYaml {
+  const paths = configs.flatMap(({ overruled }) => overruled ?? []).join(", ");
+  const overruled = paths && { overruled: cutText(paths, LIMITS.path) };
   if (!read.ok) {
     if (read.reason === "missing") return { state: "none", message: cutText(read.message, LIMITS.message) };
-    return problemOf(read);
+    return { ...problemOf(read), ...overruled };
   }
   const [problem] = read.problems;
-  if (problem) return problemOf(problem);
+  if (problem) return { ...problemOf(problem), ...overruled };
   return {
+    ...overruled,
     state: "found",
     path: cutText(read.path, LIMITS.path),
     apps: read.config.apps.slice(0, LIMITS.names).map(({ name, port }) => ({
@@ -184,9 +197,9 @@ function summaryOf(read: WorkspaceAppsYamlRead): ProjectAppsYaml {
   };
 }
 
-function problemOf({ reason, path, message }: AppsYamlFailure): ProjectAppsYaml {
+function problemOf({ reason, path, message }: AppsYamlFailure) {
   return {
-    state: reason === "invalid" ? "invalid" : "unreadable",
+    state: reason === "invalid" ? ("invalid" as const) : ("unreadable" as const),
     path: path && cutText(path, LIMITS.path),
     message: cutText(message, LIMITS.message),
   };

@@ -31,6 +31,7 @@ export const projectOperations = {
   assertProjectGrant: entry(project, (controller, { projectId }) => controller.assertProjectGrant(projectId)),
   projectDetails: entry(noInput, (controller) => controller.projectDetails()),
   projectAppsYaml: entry(project, (controller, { projectId }) => controller.projectAppsYaml(projectId)),
+  useProjectAppsYaml: entry(project, (controller, { projectId }) => controller.useProjectAppsYaml(projectId)),
   projectCommands: entry(requests["projects.commands"].request, (controller, scope) =>
     controller.projectCommands(scope),
   ),

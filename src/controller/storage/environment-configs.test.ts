@@ -90,6 +90,17 @@ test("a copy that was not set up yet goes by the apps file of its own commit, un
   expect(await resolve()).toMatchObject({ appsYaml: "apps: {main: {}}", configScope: "project" });
 });
 
+test("the project's stored config tells of a file that says something else, until it is removed", async () => {
+  const { configs, projectId, resolve } = await stored();
+  configs.set(projectId, null, "apps: {web: {}}");
+  expect(await resolve()).toMatchObject({ config: { overruled: null }, read: { ignored: [] } });
+  configs.set(projectId, null, "apps: {api: {}}");
+  const ignored = [expect.stringMatching(/^apps\.yml does not count/)];
+  expect(await resolve()).toMatchObject({ config: { overruled: "apps.yml" }, read: { ignored } });
+  configs.unset(projectId, null);
+  expect((await resolve()).config).toMatchObject({ appsYaml: "apps: {web: {}}\n", overruled: null });
+});
+
 test("promoting moves a copy's config to the project", async () => {
   const { configs, projectId, workspaceId } = await stored();
   expect(configs.promote(projectId, workspaceId, null)).toBe(false);

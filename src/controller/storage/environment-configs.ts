@@ -34,6 +34,8 @@ export type RepositoryEnvironmentConfig = {
   dir: string | null;
   /** The project's. */
   baseline: AppsYamlRead;
+  /** The file in the project's folder that says something else than what is stored, and so does not count. */
+  overruled: string | null;
   /** The copy's own one, else the project's. */
   effective: AppsYamlRead;
   projectAppsYaml: string | null;
@@ -117,10 +119,19 @@ export class ProjectEnvironmentConfigs {
     const configs = await mapRepositories(dirs, async (dir): Promise<RepositoryEnvironmentConfig> => {
       const path = appsYamlPath(dir, "tarn.apps.yml");
       const stored = baselines.get(environmentRepoDir(dir));
-      const [baseline, beganWith] =
+      const [inFolder, beganWith] = await Promise.all([
+        readFolderBaseline(root, dir),
+        stored === undefined ? this.#beganWith(request, dir) : undefined,
+      ]);
+      const overruled =
+        stored !== undefined && inFolder.ok && !sameYamlDocument(stored, inFolder.source) ? inFolder.path : null;
+      const baseline =
         stored === undefined
-          ? await Promise.all([readFolderBaseline(root, dir), this.#beganWith(request, dir)])
-          : [parseAppsYamlDocument(path, stored)];
+          ? inFolder
+          : {
+              ...parseAppsYamlDocument(path, stored),
+              ...(overruled !== null && { ignored: overruledText(overruled) }),
+            };
       // Only now: the copy may have taken over the project's file while that was read.
       const overrides = workspaceId === undefined ? new Map<string, string>() : this.overrides(workspaceId);
       const setUpWith = workspaceId === undefined ? {} : this.#setUpWith(workspaceId);
@@ -137,6 +148,7 @@ export class ProjectEnvironmentConfigs {
       return {
         dir,
         baseline,
+        overruled,
         effective,
         projectAppsYaml,
         appsYaml: effective.source ?? null,
@@ -168,6 +180,13 @@ export class ProjectEnvironmentConfigs {
          ON CONFLICT (project_id, repo_dir) DO UPDATE SET apps_yml = excluded.apps_yml, updated_at = excluded.updated_at`,
       )
       .run(projectId, environmentRepoDir(dir), text, new Date().toISOString());
+  }
+
+  /** Lets a project go by the apps file in a repository's folder again. */
+  unset(projectId: string, dir: string | null): void {
+    this.#sqlite
+      .prepare("DELETE FROM project_environment_configs WHERE project_id = ? AND repo_dir = ?")
+      .run(projectId, environmentRepoDir(dir));
   }
 
   /** Stores a repository's apps file for one copy. One that can't be parsed is refused. */
@@ -216,6 +235,10 @@ export class ProjectEnvironmentConfigs {
       .get(workspaceId, projectId);
     if (!row) throw new Error("Workspace does not belong to this project.");
   }
+}
+
+function overruledText(path: string): string {
+  return `${path} does not count, because another environment was made the project's default. To go back to the file, press “Use the file” in Settings → Projects.`;
 }
 
 /** Whether it is certain what the project has. One that is out of reach, or broken, may be as before in a moment. */

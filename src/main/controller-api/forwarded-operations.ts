@@ -70,6 +70,7 @@ const forwardedOperations = {
         .map(toProject),
   },
   "projects.appsYaml": "projectAppsYaml",
+  "projects.useAppsYaml": "useProjectAppsYaml",
   "projects.commands": "projectCommands",
   "projects.rename": { operation: "renameProject", reply: projectReply },
   "projects.setDefault": { operation: "setDefaultProject", reply: projectReply },

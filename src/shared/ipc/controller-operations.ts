@@ -16,6 +16,7 @@ const facadeOperations = {
   assertProjectGrant: "plain",
   projectDetails: "plain",
   projectAppsYaml: "plain",
+  useProjectAppsYaml: "mutation",
   projectCommands: "plain",
   renameProject: "mutation",
   setDefaultProject: "mutation",

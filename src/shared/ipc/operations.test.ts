@@ -47,6 +47,7 @@ projects.pull
 projects.list
 projects.details
 projects.appsYaml
+projects.useAppsYaml
 projects.commands
 projects.rename
 projects.setDefault

@@ -95,6 +95,8 @@ export type ProjectDetails = z.infer<typeof projectDetailsSchema>;
 
 const appsYamlPath = z.string().max(1_024);
 const appsYamlMessage = z.string().max(4_096);
+/** The files in the folder that do not count, because another environment was made the project's default. */
+const overruled = appsYamlPath.optional();
 
 /** What a project's apps file declares, or why it declares nothing. */
 export const projectAppsYamlSchema = z.discriminatedUnion("state", [
@@ -103,12 +105,14 @@ export const projectAppsYamlSchema = z.discriminatedUnion("state", [
     path: appsYamlPath,
     apps: z.array(z.strictObject({ name: z.string().max(200), port: z.int().min(1).max(65_535).nullable() })).max(200),
     services: z.array(z.string().max(200)).max(200),
+    overruled,
   }),
   z.strictObject({ state: z.literal("none"), message: appsYamlMessage }),
   z.strictObject({
     state: z.enum(["invalid", "unreadable"]),
     path: appsYamlPath.nullable(),
     message: appsYamlMessage,
+    overruled,
   }),
 ]);
 export type ProjectAppsYaml = z.infer<typeof projectAppsYamlSchema>;
@@ -207,6 +211,7 @@ export const projects = {
   "projects.list": operation(noRequest, z.array(localProjectSchema)),
   "projects.details": operation(noRequest, z.strictObject({ projects: z.array(projectDetailsSchema) })),
   "projects.appsYaml": operation(project, projectAppsYamlSchema),
+  "projects.useAppsYaml": operation(project, projectAppsYamlSchema),
   /** Of a thread: those in its copy, or in the project's folder while it has none. */
   "projects.commands": operation(
     z.union([project, z.strictObject({ threadId: uuidSchema })]),

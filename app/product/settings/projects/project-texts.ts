@@ -35,11 +35,21 @@ export function kindText({ kind, remoteHost }: Pick<ProjectDetails, "kind" | "re
   return kind === "git-remote" && remoteHost ? `Git, ${remoteHost}` : "Git";
 }
 
-/** What the project's apps file gives its threads, or what is wrong with it; null without one. */
-export function appsText(apps: ProjectAppsYaml): { text: string; isWrong: boolean } | null {
+/**
+ * What the project's environment gives its threads, or what is wrong with it; null without one. `overruled` tells of a
+ * file in the folder that does not count.
+ */
+export function appsText(apps: ProjectAppsYaml): { text: string; isWrong: boolean; overruled: string | null } | null {
   if (apps.state === "none") return null;
-  if (apps.state !== "found") return { text: apps.message, isWrong: true };
+  const overruled = apps.overruled
+    ? `${apps.overruled} in the folder says something else and does not count, because a thread’s environment was made the default.`
+    : null;
+  if (apps.state !== "found") return { text: apps.message, isWrong: true, overruled };
   const names = [...apps.apps.map(({ name }) => name), ...apps.services];
-  const list = new Intl.ListFormat("en-GB").format(names);
-  return { text: `Threads get ${list || "their tools"}, as ${apps.path} says.`, isWrong: false };
+  const list = new Intl.ListFormat("en-GB").format(names) || "their tools";
+  return {
+    text: overruled ? `Threads get ${list}.` : `Threads get ${list}, as ${apps.path} says.`,
+    isWrong: false,
+    overruled,
+  };
 }

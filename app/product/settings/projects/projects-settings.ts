@@ -1,5 +1,5 @@
 import { ref, shallowRef } from "vue";
-import type { ProjectDetails } from "#ipc/projects.ts";
+import type { ProjectAppsYaml, ProjectDetails } from "#ipc/projects.ts";
 import { toast } from "#kit/toast.ts";
 import { counted } from "../../shell/base/figure-texts.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
@@ -76,6 +76,12 @@ export function createProjectsSettings({ service, projectsChanged }: Options) {
         );
       }, "Could not change the untracked files choice");
       untrackedPending.value = null;
+    },
+    /** Has new threads go by the file in the folder. Gives what they get then, or null when it failed. */
+    async useAppsYaml({ id }: ProjectDetails): Promise<ProjectAppsYaml | null> {
+      let apps: ProjectAppsYaml | null = null;
+      await attempted(async () => (apps = await service.useAppsYaml(id)), "Could not go back to the file");
+      return apps;
     },
     reveal: ({ id }: ProjectDetails) => attempted(() => service.reveal(id), "Could not show the folder in Finder"),
 

@@ -17,14 +17,13 @@ export type AppsYamlFailure = {
   message: string;
   /** The text that is no valid apps file. */
   source?: string;
-} & Uncommitted;
+} & Ignored;
 
-/** Says that the folder has a newer file, which does not count before it is committed. */
-type Uncommitted = { uncommitted?: string };
+/** Says that the folder has another file, and why it does not count. */
+type Ignored = { ignored?: string };
 
 /** One repository's apps file. */
-export type AppsYamlRead =
-  ({ ok: true; path: string; config: AppsConfig; source: string } & Uncommitted) | AppsYamlFailure;
+export type AppsYamlRead = ({ ok: true; path: string; config: AppsConfig; source: string } & Ignored) | AppsYamlFailure;
 
 /** What a repository of a workspace declares, which is nothing when it has no usable file. */
 export type RepositoryAppsYaml = {
@@ -47,8 +46,8 @@ export type WorkspaceAppsYamlRead =
       repos: RepositoryAppsYaml[];
       /** The files that can't be used although others can. */
       problems: AppsYamlProblem[];
-      /** What is said of files that are not committed. */
-      uncommitted: string[];
+      /** What is said of files that do not count. */
+      ignored: string[];
     }
   | AppsYamlFailure;
 
@@ -83,19 +82,19 @@ export async function readWorkspaceAppsYaml(
   if (!repoDirs?.length) {
     const own = await read(null);
     if (!own.ok) return own;
-    const { path, config, source, uncommitted } = own;
+    const { path, config, source, ignored } = own;
     const repos = [{ dir: null, path, config, source }];
-    return { ok: true, path, config, source, repos, problems: [], uncommitted: uncommitted ? [uncommitted] : [] };
+    return { ok: true, path, config, source, repos, problems: [], ignored: ignored ? [ignored] : [] };
   }
 
   const repos: RepositoryAppsYaml[] = [];
   const problems: AppsYamlProblem[] = [];
-  const uncommitted: string[] = [];
+  const ignored: string[] = [];
   const apps = new AppNames();
   for (const listed of repoDirs) {
     const dir = listed === "." ? null : listed;
     const found = apps.claim(await read(dir));
-    if (found.uncommitted) uncommitted.push(found.uncommitted);
+    if (found.ignored) ignored.push(found.ignored);
     if (found.ok) {
       repos.push({ dir, path: found.path, config: found.config, source: found.source });
     } else {
@@ -105,16 +104,16 @@ export async function readWorkspaceAppsYaml(
   }
   const paths = repos.flatMap(({ path }) => path ?? []);
   if (paths.length > 0)
-    return { ok: true, path: paths.join(", "), config: declaredAcross(repos), repos, problems, uncommitted };
+    return { ok: true, path: paths.join(", "), config: declaredAcross(repos), repos, problems, ignored };
   if (problems[0]) return problems[0];
   const missing = `No apps.yml found in ${repoDirs.join(", ")} (looked for ${APPS_YAML_CANDIDATES.join(", ")} in each).`;
-  const message = uncommitted.join(" ");
+  const message = ignored.join(" ");
   return {
     ok: false,
     reason: "missing",
     path: null,
     message: message || missing,
-    ...(message && { uncommitted: message }),
+    ...(message && { ignored: message }),
   };
 }
 

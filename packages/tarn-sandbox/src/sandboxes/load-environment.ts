@@ -14,9 +14,9 @@ export async function loadEnvironment(
   if (workspace?.status !== "prepared") return { kind: "not-prepared" };
   const read = await deps.sandboxes.readConfig(workspace.id);
   if (!read.ok) {
-    const { message, path, reason, uncommitted } = read;
+    const { message, path, reason, ignored } = read;
     if (reason !== "missing") return { kind: "invalid", path, message };
-    return { kind: "none", ...(uncommitted && { message: uncommitted }) };
+    return { kind: "none", ...(ignored && { message: ignored }) };
   }
 
   const services = read.repos.flatMap(({ config }) => config.services);
@@ -29,7 +29,7 @@ export async function loadEnvironment(
           `${dir}: The sandbox takes only folders named with letters, digits, ".", "_" and "-", so its apps and setup do not run.`,
       ),
     ...read.problems.map(({ dir, message }) => `${dir}: ${message} ${NOT_UNTIL_FIXED}`),
-    ...read.uncommitted,
+    ...read.ignored,
   ];
   const isPartial = read.problems.length > 0;
   return {

@@ -79,13 +79,12 @@ test("a repository goes by what is committed, and other folders by what lies in 
 
   const commit = () => [runGit(join(root, "api"), "add", "--all"), runGit(join(root, "api"), "commit", "-qm", "Next")];
   commit();
-  expect(await baseline("api")).not.toHaveProperty("uncommitted");
+  expect(await baseline("api")).not.toHaveProperty("ignored");
   await write(root, "api/tarn.apps.yml", "apps: {changed: {}}");
   expect(await baseline("api")).toMatchObject({
     path: "api/tarn.apps.yml",
     source: "apps: {draft: {}}",
-    uncommitted:
-      "api/tarn.apps.yml has changes that are not committed yet, so they do not count. Commit them to use them.",
+    ignored: "api/tarn.apps.yml has changes that are not committed yet, so they do not count. Commit them to use them.",
   });
 
   await write(root, "api/.tarn/apps.yml", "#".repeat(MAX + 1));

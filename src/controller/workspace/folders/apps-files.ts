@@ -91,12 +91,12 @@ async function readCommitted(repository: string, dir: string | null): Promise<Ap
     const missing = failure("missing", null, "No committed apps.yml found in this repository.");
     if (own.path === null) return missing;
     const message = `${appsYamlPath(dir, own.path)} is not committed yet, so it does not count. Commit it to use it.`;
-    return { ...missing, message, uncommitted: message };
+    return { ...missing, message, ignored: message };
   }
   if (committed.source === undefined || own.source === undefined) return committed;
   if (sameYamlDocument(own.source, committed.source)) return committed;
-  const uncommitted = `${appsYamlPath(dir, own.path!)} has changes that are not committed yet, so they do not count. Commit them to use them.`;
-  return { ...committed, uncommitted };
+  const ignored = `${appsYamlPath(dir, own.path!)} has changes that are not committed yet, so they do not count. Commit them to use them.`;
+  return { ...committed, ignored };
 }
 
 /** Null when the commit has no such file. */

@@ -11,6 +11,7 @@ export function createProjectDetailsService(bridge: WindowBridge) {
       return (await callOperation(bridge, "projects.details")).projects;
     },
     appsYaml: (projectId: string) => callOperation(bridge, "projects.appsYaml", { projectId }),
+    useAppsYaml: (projectId: string) => callOperation(bridge, "projects.useAppsYaml", { projectId }),
     rename: (projectId: string, name: string) => callOperation(bridge, "projects.rename", { projectId, name }),
     setDefault: (projectId: string) => callOperation(bridge, "projects.setDefault", { projectId }),
     async setIncludeUntracked(projectId: string, includeUntracked: boolean): Promise<boolean> {

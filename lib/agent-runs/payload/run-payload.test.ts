@@ -43,11 +43,12 @@ const onOllama: PreparationInput = {
   unattended: true,
 };
 
-test("an agent is told what its copy lacks, and what came into it", () => {
-  const input = { ...inContainer, leftBehind: "libs/one (It is a repository of its own)", projectNews: "One commit" };
+test("an agent is told what its copy lacks, what came into it, and that it waits no longer", () => {
+  const copy = { leftBehind: "libs/one (It is a repository of its own)", projectNews: "One commit" };
+  const input = { ...inContainer, ...copy, endedWait: "The build" };
   const { contextMessages } = buildRunPayload(input).payload.input as { contextMessages: { text: string }[] };
   expect(contextMessages.map(({ text }) => text)).toEqual(
-    expect.arrayContaining([expect.stringContaining("libs/one"), expect.stringContaining("One commit")]),
+    expect.arrayContaining(["libs/one", "One commit", "The build"].map((text) => expect.stringContaining(text))),
   );
 });
 

@@ -128,8 +128,8 @@ export function buildRunPayload(input: PreparationInput): PreparedPayload {
   return { payload: payload as EnginePayload, family, model, mode };
 }
 
-/** How the thread's copy differs from what the agent may take it for. */
-function newsOf({ leftBehind, projectNews }: PreparationInput) {
+/** What is no longer as the agent may take it to be. */
+function newsOf({ endedWait, leftBehind, projectNews }: PreparationInput) {
   const told = (text: string, source: string) => ({ role: "user" as const, text, source });
   const texts = "agent-runs/payload/texts";
   return [
@@ -137,6 +137,7 @@ function newsOf({ leftBehind, projectNews }: PreparationInput) {
     ...(projectNews
       ? [told(promptText(`${texts}/project-news.md`, { news: quoted(projectNews) }), "project-news")]
       : []),
+    ...(endedWait ? [told(promptText(`${texts}/ended-wait.md`, { reason: quoted(endedWait) }), "ended-wait")] : []),
   ];
 }
 

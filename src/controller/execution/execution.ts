@@ -241,7 +241,7 @@ export class Execution {
     this.wakeupTimer = new ThreadWakeupTimer({
       controller,
       whyNotNow: (threadId) => this.readiness.whyNotNow(threadId),
-      changed: (threadId) => activity.change(threadId),
+      changed: (threadId) => this.wakeupEnded(threadId),
       log,
     });
     this.agentTools = new AgentTools({
@@ -364,12 +364,18 @@ export class Execution {
       this.sandboxIdle(threadId);
       this.background.track(this.automaticDelivery.afterRun(threadId));
     }
-    if (holds.isHeld(threadId)) return;
-    this.rested(threadId);
+    if (!holds.isHeld(threadId)) this.#rested(threadId);
   }
 
-  /** Tells everybody who waits for that how the thread stands now. Call it also when a wake-up of it ends otherwise. */
-  rested(threadId: string): void {
+  /** What waited for a wake-up of the thread goes on, unless it has one more or its run has begun. */
+  wakeupEnded(threadId: string): void {
+    if (this.#closed) return;
+    if (!this.controller.wakeups.awaited(threadId)) this.goalStage.wakeupCancelled(threadId);
+    this.#rested(threadId);
+  }
+
+  /** Tells everybody who waits for that how the thread stands now. */
+  #rested(threadId: string): void {
     this.activity.change(threadId);
     this.alerts.notifier.lookThread(threadId);
     this.#wakeTarn();

@@ -26,6 +26,7 @@ type ThreadRunsOptions = Required<
       | "refreshEnvFiles"
       | "runs"
       | "threads"
+      | "wakeups"
       | "workspaces"
     >;
     engineServices: EngineServices;
@@ -55,7 +56,7 @@ export class ThreadRuns {
 
   constructor(options: ThreadRunsOptions) {
     const { background, controller, engineServices, history, models, quitDrainMs, runtime, terminalRetryMs } = options;
-    const { attachments, goals, runs, threads } = controller;
+    const { attachments, goals, runs, threads, wakeups } = controller;
     const { activity, bus, engine, log } = engineServices;
     const { helpers, services } = models;
     const { projectImages, sandboxes } = runtime;
@@ -86,7 +87,8 @@ export class ThreadRuns {
       prepare: (input, sandbox) =>
         this.#prepare(input, () => {
           const projectNews = this.#news.get(input.threadId) ?? undefined;
-          return services.prepare({ ...input, projectNews }, sandbox);
+          const endedWait = wakeups.endedBy({ id: input.runId, threadId: input.threadId })?.reason;
+          return services.prepare({ ...input, endedWait, projectNews }, sandbox);
         }),
       classification: helpers.classification,
       secretReceipts,

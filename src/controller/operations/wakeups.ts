@@ -8,12 +8,9 @@ export const wakeupOperations = {
     const now = new Date();
     return { wakeups: controller.wakeups.pending(threadId).map((wakeup) => windowView(wakeup, now)) };
   }),
-  wakeupsCancel: forWindow("wakeups.cancel", ({ activity, controller, goalStage }, { id }) => {
-    const cancelled = controller.wakeups.cancel(id, { reason: "cancelled by the person" });
-    if (cancelled) {
-      goalStage.wakeupCancelled(cancelled.threadId);
-      activity.change(cancelled.threadId);
-    }
+  wakeupsCancel: forWindow("wakeups.cancel", (execution, { id }) => {
+    const cancelled = execution.controller.wakeups.cancel(id, { reason: "cancelled by the person" });
+    if (cancelled) execution.wakeupEnded(cancelled.threadId);
     return { cancelled: cancelled !== null };
   }),
 };

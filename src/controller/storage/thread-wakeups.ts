@@ -5,6 +5,7 @@ import type { Wakeup, WakeupPlan, WakeupState } from "#lib/thread-wakeups/wakeup
 import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
 import { PROJECTS_WITHOUT_FOLDER } from "./projects.ts";
+import type { Run } from "./runs/run.ts";
 import { IS_MAIN_RUN } from "./runs/run-kinds.ts";
 
 const THREAD_SCHEDULE_LIMIT = 5;
@@ -62,6 +63,14 @@ export class LocalThreadWakeups {
   /** The wake-up for which the thread waits. */
   awaited(threadId: string): Wakeup | null {
     return this.#select(`${IS_AWAITED} AND thread_id = ?`, threadId)[0] ?? null;
+  }
+
+  /** The wake-up that does not come because this prompt of the person came first. */
+  endedBy({ id, threadId }: Pick<Run, "id" | "threadId">): Wakeup | null {
+    const first = `SELECT id FROM runs WHERE thread_id = thread_wakeups.thread_id AND ${IS_PROMPT_OF_PERSON}
+      AND submitted_at > thread_wakeups.created_at ORDER BY submitted_at, rowid LIMIT 1`;
+    const ended = `state = 'pending' AND kind = 'wakeup' AND thread_id = ? AND (${first}) = ?`;
+    return this.#select(ended, threadId, id)[0] ?? null;
   }
 
   /** What should have fired by now, the soonest first. */

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { expect, test, vi } from "vitest";
 import { servedThread } from "#test/served-thread.ts";
 
@@ -29,6 +30,19 @@ test("a thread's agent sets, sees and cancels what its thread does later, and no
   expect(await call("thread-wakeup", { action: "cancel" })).toMatchObject({ cancelled: { reason: "the tests" } });
   expect(await call("thread-wakeup", { action: "cancel" })).toMatchObject({ status: "none" });
   expect(wakeupsChanged).toHaveBeenCalledTimes(9);
+
+  await wake(600, "the build");
+  const { threadId } = run;
+  const submit = () =>
+    controller.database.transaction(() => controller.runs.insert(randomUUID(), threadId, { prompt: "And gloves" })).run;
+  // Both would come within the same millisecond.
+  controller.database.sqlite.prepare("UPDATE thread_wakeups SET created_at = ?").run(run.submittedAt);
+  const [first, second] = [submit(), submit()];
+  const { pending: left } = (await call("thread-schedule", { action: "list" })) as { pending: { kind: string }[] };
+  expect(left.map(({ kind }) => kind)).not.toContain("wakeup");
+  // The run of the prompt that ended the wait is told so, and no other.
+  const endedBy = (prompt: typeof run) => controller.wakeups.endedBy(prompt)?.reason;
+  expect([endedBy(first), endedBy(second)]).toEqual(["the build", undefined]);
 
   controller.runs.transition(run.id, "done");
   expect(await call("thread-schedule", { action: "list" })).toEqual([

@@ -2,7 +2,19 @@ import type { Delivery } from "../../src/controller/storage/delivery/delivery.ts
 import { githubServer } from "./github-server.ts";
 
 type Person = { login: string; association: string; type?: string };
-type Comment = { id: number; by: Person; body: string; at: number; replyTo?: number; state?: string; sentAt?: number };
+type Comment = {
+  id: number;
+  by: Person;
+  body: string;
+  at: number;
+  replyTo?: number;
+  state?: string;
+  sentAt?: number;
+  path?: string;
+  line?: number;
+  /** Of the first comment of a thread. */
+  isResolved?: boolean;
+};
 type Review = Comment & { state: string };
 type Check = { name: string; conclusion: string | null; log?: string };
 
@@ -43,8 +55,22 @@ export async function watchedGithub() {
     stumbles: 0,
   };
 
-  const item = ({ at, body, by, id, sentAt = at, state }: Comment) => ({
+  const item = ({
+    at,
+    body,
+    by,
+    id,
+    line = null,
+    path = null,
+    sentAt = at,
+    state,
+  }: Omit<Comment, "line" | "path"> & {
+    line?: number | null;
+    path?: string | null;
+  }) => ({
     databaseId: id,
+    line,
+    path,
     state: state ?? "SUBMITTED",
     body,
     url: `https://github.com/shop/hats/pull/1#r${id}`,
@@ -83,7 +109,7 @@ export async function watchedGithub() {
       reviewThreads: {
         totalCount: threads.length,
         nodes: threads.map((first) => ({
-          isResolved: false,
+          isResolved: first.isResolved ?? false,
           comments: {
             nodes: [first, ...comments.filter(({ replyTo }) => replyTo === first.id)].map((comment) => ({
               ...item(comment),

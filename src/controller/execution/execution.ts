@@ -222,6 +222,7 @@ export class Execution {
       gh: this.githubCli,
       url: options.githubUrl,
       alert,
+      cancelRun: (runId) => this.cancelRun(runId),
       changed: (threadId) => activity.change(threadId),
       log,
     });

@@ -21,8 +21,10 @@ export type Feedback = {
   reviewState: string | null;
   /** The first comment of the thread; null for a review. */
   rootCommentId: number | null;
-  /** It answers an earlier comment, and the thread is settled. */
-  isSettledReply: boolean;
+  /** The thread is settled. */
+  isSettled: boolean;
+  /** Where a comment stands: the file, and the line as far as the file still has it. */
+  place: string | null;
 };
 
 /** A pull request from near. */
@@ -49,7 +51,7 @@ const DETAIL_QUERY = `query($owner: String!, $name: String!, $number: Int!) {
         totalCount
         nodes {
           isResolved
-          comments(last: 10) { nodes { databaseId state body url createdAt ${AUTHOR} replyTo { databaseId } pullRequestReview { submittedAt } } }
+          comments(last: 10) { nodes { databaseId state body url path line createdAt ${AUTHOR} replyTo { databaseId } pullRequestReview { submittedAt } } }
         }
       }
       commits(last: 1) {
@@ -82,6 +84,8 @@ const reviewSchema = record({ ...itemSchema, submittedAt: text });
 const commentSchema = record({
   ...itemSchema,
   createdAt: text,
+  path: filledText,
+  line: numberOrNull,
   replyTo: record({ databaseId: numberOrNull }),
   pullRequestReview: record({ submittedAt: filledText }),
 });
@@ -132,20 +136,20 @@ export function parseDetail(data: Record<string, unknown>, key: PullRequestKey):
 type Item = Pick<z.infer<typeof reviewSchema>, keyof typeof itemSchema>;
 
 function toReview({ submittedAt, ...review }: z.infer<typeof reviewSchema>): Feedback[] {
-  const more = { reviewState: review.state.toLowerCase(), rootCommentId: null, isSettledReply: false };
+  const more = { reviewState: review.state.toLowerCase(), rootCommentId: null, isSettled: false, place: null };
   return toFeedback("review", review, submittedAt).map((item) => ({ ...item, ...more }));
 }
 
 function toComment(
-  { createdAt, pullRequestReview, replyTo, ...comment }: z.infer<typeof commentSchema>,
+  { createdAt, line, path, pullRequestReview, replyTo, ...comment }: z.infer<typeof commentSchema>,
   isResolved: boolean,
 ): Feedback[] {
-  const { databaseId: parent } = replyTo;
   return toFeedback("comment", comment, pullRequestReview.submittedAt ?? createdAt).map((item) => ({
     ...item,
     reviewState: null,
-    rootCommentId: parent ?? item.id,
-    isSettledReply: parent !== null && isResolved,
+    rootCommentId: replyTo.databaseId ?? item.id,
+    isSettled: isResolved,
+    place: path && line !== null ? `${path}:${line}` : path,
   }));
 }
 

@@ -9,7 +9,9 @@ import { parseFollowUpContext } from "./run-context.ts";
 const RUN_PROMPT_MAX_CHARS = 32_000;
 const HEADING = "## More GitHub activity";
 const EXPLANATION =
-  "This follow-up was still waiting to start when more pull request activity arrived. Handle it in this same pass. Excerpts are cut short: read the full comments with `github_get_pr` and failing checks with `github_get_check_failures` before acting.";
+  "This follow-up was still waiting to start when more pull request activity arrived. Handle it in this same pass.";
+const EXCERPTS =
+  "Excerpts are cut short: read the full comments with `github_get_pr` and failing checks with `github_get_check_failures` before acting.";
 
 /** What joins a follow-up that waits. */
 export type Activity = {
@@ -17,6 +19,8 @@ export type Activity = {
   reviewTargets: readonly ReviewTarget[];
   /** The commit whose checks failed. */
   failingHeadSha?: string;
+  /** What reviewers said, so many of the items whole. */
+  inFull?(count: number): string;
 };
 
 /** The waiting follow-up with more to do; null when it cannot take that on. */
@@ -24,26 +28,26 @@ export function foldActivity({ githubContext, prompt }: GithubFollowUp, activity
   const context = parseFollowUpContext(githubContext);
   if (!context || context.trigger === "pr_comment_command") return null;
   if (context.trigger === "review_feedback" && !context.resolutionAllowed) return null;
-  const digest = digestSections(prompt, context, activity)
-    .map((section) => `${prompt.trimEnd()}\n\n---\n\n${section}`)
-    .find((longer) => longer.length <= RUN_PROMPT_MAX_CHARS);
+  for (const section of digestSections(prompt, context, activity)) {
+    const longer = `${prompt.trimEnd()}\n\n---\n\n${section}`;
+    if (longer.length <= RUN_PROMPT_MAX_CHARS)
+      return { prompt: longer, githubContext: withActivity(context, activity) };
+  }
   // What no prompt tells of would never be done.
-  return digest ? { prompt: digest, githubContext: withActivity(context, activity) } : null;
+  return null;
 }
 
-/** In full, and else in a line. */
-function digestSections(prompt: string, context: FollowUpContext, activity: Activity): string[] {
-  const { failingHeadSha, items, reviewTargets } = activity;
+/** With as much in full as there is room for, else in excerpts, and else in a line. */
+function* digestSections(prompt: string, context: FollowUpContext, activity: Activity): Iterable<string> {
+  const { failingHeadSha, inFull, items, reviewTargets } = activity;
   const isNewReview = reviewTargets.length > 0 && context.trigger === "ci_failure";
   const isNewFix = failingHeadSha !== undefined && !prompt.includes(CI_FIX_HEADING);
-  const full = [
-    HEADING,
-    EXPLANATION,
-    ...(isNewReview ? [reviewInstructions()] : []),
-    ...(isNewFix ? [CI_FIX_PROMPT.trim()] : []),
-    fencedDigest(items, context.digestCount),
-  ];
-  return [full.join("\n\n"), `${HEADING}\n\n${renderDigestItems(items, GITHUB_DIGEST_MAX_ITEMS)}`];
+  const policy = [...(isNewReview ? [reviewInstructions()] : []), ...(isNewFix ? [CI_FIX_PROMPT.trim()] : [])];
+  for (let count = Math.min(items.length, GITHUB_DIGEST_MAX_ITEMS); inFull && count > 0; count--)
+    yield [HEADING, EXPLANATION, ...policy, inFull(count)].join("\n\n");
+  const excerpts = fencedDigest(items, context.digestCount);
+  yield [HEADING, `${EXPLANATION} ${EXCERPTS}`, ...policy, excerpts].join("\n\n");
+  yield `${HEADING}\n\n${renderDigestItems(items, GITHUB_DIGEST_MAX_ITEMS)}`;
 }
 
 function withActivity(context: FollowUpContext, { failingHeadSha, items, reviewTargets }: Activity): FollowUpContext {

@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import type { RunWindow } from "../storage/github-watch.ts";
 import { decideCommentWake, summarizeCommentStreak } from "./comment-wakes.ts";
 import type { Feedback, PullRequestDetail } from "./feedback.ts";
 import { decideFollowUp } from "./follow-up-decision.ts";
@@ -17,18 +16,18 @@ const comment: Feedback = {
   at: now - 90_000,
   reviewState: null,
   rootCommentId: 8,
-  isSettledReply: false,
+  isSettled: false,
+  place: null,
 };
 const review: Feedback = { ...comment, kind: "review", id: 6, reviewState: "changes_requested", rootCommentId: null };
 const bot = { ...member, isBot: true, association: "NONE" };
 
 function decide(feedback: Feedback[], more: Partial<PullRequestDetail> = {}, isOn = true) {
   const detail = { headSha: head, isFailing: false, viewerLogin: "ada", feedback, ...more } as PullRequestDetail;
-  const runWindows: RunWindow[] = [[now - 3_600_000, now - 3_000_000]];
   return decideFollowUp({
     detail,
     marks: { reviewMark: 5, commentMark: 7, handledUntil: now - 100_000, ciHandledSha: null },
-    own: { posted: new Set(["review_comment:9"]), runWindows },
+    posted: new Set(["review_comment:9"]),
     capabilities: { autoFixFailingCi: isOn, addressReviewComments: isOn },
     now,
   });
@@ -42,8 +41,8 @@ test.each<[string, Feedback, "addressed" | "held" | "waited for" | "passed over"
   ["a comment of just now", { ...comment, at: now - 89_999 }, "waited for"],
   ["a contributor's comment", { ...comment, author: { ...member, association: "CONTRIBUTOR" } }, "held"],
   ["a bot's comment", { ...comment, author: bot }, "addressed"],
-  ["a bot's thanks", { ...comment, author: bot, isSettledReply: true }, "passed over"],
-  ["a person's reply in a settled thread", { ...comment, isSettledReply: true }, "addressed"],
+  ["a bot's thanks", { ...comment, author: bot, rootCommentId: 1, isSettled: true }, "passed over"],
+  ["a person's reply in a settled thread", { ...comment, rootCommentId: 1, isSettled: true }, "addressed"],
   ["what an agent is known to have posted", { ...comment, id: 9 }, "passed over"],
   [
     "what says that an agent posted it",
@@ -52,7 +51,6 @@ test.each<[string, Feedback, "addressed" | "held" | "waited for" | "passed over"
   ],
   ["the same from somebody else", { ...comment, body: "Done.<!-- tarn-local -->" }, "addressed"],
   ["the person's comment", { ...comment, author: viewer }, "addressed"],
-  ["the same while a run worked", { ...comment, author: viewer, at: now - 3_000_000 }, "passed over"],
   ["a review that asks for changes", review, "addressed"],
   ["an approval", { ...review, reviewState: "approved" }, "passed over"],
 ])("%s is %s", (_, item, expected) => {

@@ -1,14 +1,11 @@
 import type { GithubFollowUpCapabilities } from "#ipc/github.ts";
-import type { RunWindow, WatchMarks } from "../storage/github-watch.ts";
+import type { WatchMarks } from "../storage/github-watch.ts";
 import type { Author, Feedback, PullRequestDetail } from "./feedback.ts";
 import { LOCAL_COMMENT_MARKER } from "./run-context.ts";
 
 /** How long reviewers must have been silent, so that one run answers all that they write in a go. */
 export const REVIEW_DEBOUNCE_MS = 90_000;
 const WRITE_ACCESS: readonly string[] = ["OWNER", "MEMBER", "COLLABORATOR"];
-
-/** By what the words of the thread's own agents are known, which appear in the person's name. */
-export type OwnWords = { posted: ReadonlySet<string>; runWindows: readonly RunWindow[] };
 
 export type FollowUpDecision = {
   /** The commit whose checks need a fix. */
@@ -24,16 +21,17 @@ export type FollowUpDecision = {
 type Decided = {
   detail: PullRequestDetail;
   marks: WatchMarks;
-  own: OwnWords;
+  /** What agents are known to have written in the person's name, each as "kind:id". */
+  posted: ReadonlySet<string>;
   capabilities: GithubFollowUpCapabilities;
   now: number;
 };
 
 /** What there is to do about a pull request since the last time. */
-export function decideFollowUp({ detail, marks, own, capabilities, now }: Decided): FollowUpDecision {
+export function decideFollowUp({ detail, marks, posted, capabilities, now }: Decided): FollowUpDecision {
   const news = capabilities.addressReviewComments
     ? detail.feedback.filter(
-        (item) => isAfter(marks, item) && reviewFeedbackActionable(item) && !isOwn(item, detail.viewerLogin, own),
+        (item) => isAfter(marks, item) && reviewFeedbackActionable(item) && !isOwn(item, detail.viewerLogin, posted),
       )
     : [];
   const isTrusted = (item: Feedback) => isTrustedAuthor(item.author) && !mayRepeatOutsider(item, detail.feedback);
@@ -73,21 +71,20 @@ function isAfter({ commentMark, handledUntil, reviewMark }: WatchMarks, { at, id
 }
 
 /** The comments of a review stand for themselves, so a review counts only when it asks for changes. */
-function reviewFeedbackActionable({ body, isSettledReply, author, kind, reviewState }: Feedback): boolean {
+function reviewFeedbackActionable({ author, body, id, isSettled, kind, reviewState, rootCommentId }: Feedback) {
   if (kind === "review") return reviewState === "changes_requested";
-  return body.trim() !== "" && !(author.isBot && isSettledReply);
+  const isReply = rootCommentId !== id;
+  return body.trim() !== "" && !(author.isBot && isReply && isSettled);
 }
 
-/** Whether an agent of the thread wrote it. */
-export function isOwn(
-  { at, author, body, id, kind }: Pick<Feedback, "at" | "author" | "body" | "id" | "kind">,
-  viewerLogin: string | null,
-  { posted, runWindows }: OwnWords,
-): boolean {
+/** Whether an agent wrote it, and not the person, who reviews their own projects under the same name. */
+function isOwn({ author, body, id, kind }: Feedback, viewerLogin: string | null, posted: ReadonlySet<string>): boolean {
   if (posted.has(`${kind === "review" ? "review" : "review_comment"}:${id}`)) return true;
-  if (!viewerLogin || author.login?.toLowerCase() !== viewerLogin.toLowerCase()) return false;
-  if (body.includes(LOCAL_COMMENT_MARKER)) return true;
-  return at !== null && runWindows.some(([start, end]) => at >= start && (end === null || at <= end));
+  return (
+    viewerLogin !== null &&
+    viewerLogin.toLowerCase() === author.login?.toLowerCase() &&
+    body.includes(LOCAL_COMMENT_MARKER)
+  );
 }
 
 /** Many bots answer anybody, in words that they were given: below an outsider's comment these are the outsider's. */

@@ -5,7 +5,7 @@ import type { PullRequestKey } from "../storage/github-watch.ts";
 import type { DigestItem } from "./activity-digest.ts";
 import { GITHUB_DIGEST_MAX_ITEMS, markdownLink, renderDigestItems } from "./activity-digest.ts";
 import type { WakeChange } from "./comment-wakes.ts";
-import type { Feedback } from "./feedback.ts";
+import type { Feedback, PullRequestDetail } from "./feedback.ts";
 import { digestExcerpt, trimReviewBody } from "./review-text.ts";
 import type { ReviewTarget } from "./run-context.ts";
 
@@ -34,9 +34,10 @@ export function reviewInstructions(): string {
 export function reviewPrompt(
   key: PullRequestKey,
   items: readonly Feedback[],
-  { changes, headSha }: { changes: readonly WakeChange[]; headSha: string | null },
+  { changes, detail }: { changes: readonly WakeChange[]; detail: PullRequestDetail },
 ): string {
-  return `${reviewInstructions()}\n\n${wakeChangeNotes(changes, headSha)}${renderReviewTargets(key, items)}`;
+  const notes = wakeChangeNotes(changes, detail.headSha);
+  return `${reviewInstructions()}\n\n${notes}${renderReviewTargets(key, items, detail)}`;
 }
 
 /** What a run may answer and resolve: a comment's thread, or the pull request itself for a review. */
@@ -55,17 +56,23 @@ export function digestItem(key: PullRequestKey, { author, body, rootCommentId, u
   };
 }
 
-function renderReviewTargets(key: PullRequestKey, items: readonly Feedback[]): string {
+/** What reviewers said, the first of it whole. */
+export function renderReviewTargets(
+  key: PullRequestKey,
+  items: readonly Feedback[],
+  { feedback }: Pick<PullRequestDetail, "feedback">,
+  whole = GITHUB_DIGEST_MAX_ITEMS,
+): string {
   const blocks = items
-    .slice(0, GITHUB_DIGEST_MAX_ITEMS)
+    .slice(0, whole)
     .map((item) =>
       [
-        reviewTargetPrompt(item),
+        reviewTargetPrompt(item, feedback),
         "### Target",
         `- **Pull request:** \`${key.repoFullName}\` #${key.number}\n- **Comment:** ${item.rootCommentId ?? "Top-level review"}`,
       ].join("\n\n"),
     );
-  const rest = items.slice(GITHUB_DIGEST_MAX_ITEMS).map((item) => digestItem(key, item));
+  const rest = items.slice(whole).map((item) => digestItem(key, item));
   if (rest.length > 0)
     blocks.push(
       [
@@ -77,15 +84,28 @@ function renderReviewTargets(key: PullRequestKey, items: readonly Feedback[]): s
   return blocks.join(NEXT);
 }
 
-function reviewTargetPrompt({ author, body, reviewState, url }: Feedback): string {
+function reviewTargetPrompt(
+  { author, body, id, place, reviewState, rootCommentId, url }: Feedback,
+  feedback: readonly Feedback[],
+): string {
+  const answered =
+    rootCommentId === id ? undefined : feedback.find((item) => item.kind === "comment" && item.id === rootCommentId);
   const event = [
     "- **Event:** review comment",
     author.login && `- **Reviewer:** ${author.login}`,
+    place && `- **Place:** \`${place}\``,
     reviewState && `- **Review state:** ${reviewState}`,
     url && `- **Link:** ${markdownLink("Open comment", url)}`,
   ].filter(Boolean);
   const said = quoted(trimReviewBody(body));
-  const sections = ["## GitHub event", event.join("\n"), ...(body.trim() ? ["### Reviewer comment", said] : [])];
+  const sections = [
+    "## GitHub event",
+    event.join("\n"),
+    ...(answered
+      ? [`### The comment by @${answered.author.login} that it answers`, quoted(trimReviewBody(answered.body))]
+      : []),
+    ...(body.trim() ? ["### Reviewer comment", said] : []),
+  ];
   return wrapUntrusted(sections.join("\n\n"), { source: "GitHub review webhook" });
 }
 

@@ -9,17 +9,24 @@ import type { Run } from "../storage/runs/run.ts";
 import type { CommentStreak } from "./comment-wakes.ts";
 import { decideCommentWake, summarizeCommentStreak, UNATTENDED_COMMENT_WAKE_CAP } from "./comment-wakes.ts";
 import type { Feedback, PullRequestDetail } from "./feedback.ts";
+import type { FixStreak } from "./fix-streak.ts";
+import { summarizeFixStreak, UNATTENDED_FIX_CAP } from "./fix-streak.ts";
 import type { Activity } from "./fold-activity.ts";
 import { foldActivity } from "./fold-activity.ts";
-import { ciFixPrompt, digestItem, reviewPrompt, reviewTarget } from "./follow-up-prompts.ts";
+import { ciFixPrompt, digestItem, renderReviewTargets, reviewPrompt, reviewTarget } from "./follow-up-prompts.ts";
 import { digestExcerpt } from "./review-text.ts";
-import { LOCAL_INSTALLATION_ID } from "./run-context.ts";
+import type { FollowUpContext } from "./run-context.ts";
+import { LOCAL_INSTALLATION_ID, parseFollowUpContext } from "./run-context.ts";
 
 export type FollowUpServices = {
   /** The thread's main runs, oldest first. */
   listRuns(threadId: string): Run[];
   /** Offers the thread's follow-up that still waits; null when none does or it takes nothing on. */
   foldQueued(threadId: string, fold: (waiting: GithubFollowUp) => GithubFollowUp | null): string | null;
+  /** The thread's follow-up that still waits. */
+  queued(threadId: string): Run | undefined;
+  saveContext(runId: string, githubContext: FollowUpContext): void;
+  cancel(runId: string): Promise<unknown>;
   submit(followUp: NewGithubFollowUp): string;
   /** Whether the thread made that commit. */
   ownsCommit(threadId: string, sha: string): boolean;
@@ -35,17 +42,22 @@ type Handled = { handled(): void };
 
 export type DispatchOutcome = { status: "folded" | "queued"; runId: string } | { status: "paused" };
 
-/** Has the thread's agent repair what failed on a commit, by what the checks say. */
+/** Has the thread's agent repair what failed on a commit, by what the checks say, unless that never helps. */
 export function dispatchCiFix(
   followUps: FollowUpServices,
   { threadId, key }: Subject,
   { failureText, handled, headSha }: Handled & { headSha: string; failureText: string },
-): Extract<DispatchOutcome, { runId: string }> {
+): DispatchOutcome {
   const excerpt = failureText ? digestExcerpt(failureText) : null;
   const item = { kind: "ci_failure", id: headSha, key, author: null, excerpt, url: null } as const;
   const activity = { items: [item], reviewTargets: [], failingHeadSha: headSha };
   const folded = fold(followUps, threadId, activity, handled);
   if (folded) return folded;
+  const streak = summarizeFixStreak(followUps.listRuns(threadId).reverse(), key);
+  if (streak.count >= UNATTENDED_FIX_CAP) {
+    tellFixesPaused(followUps, { threadId, key }, streak);
+    return { status: "paused" };
+  }
   const runId = followUps.submit({
     threadId,
     prompt: ciFixPrompt(failureText),
@@ -68,7 +80,11 @@ export function dispatchReviewFollowUp(
   { detail, handled, items }: Handled & { items: readonly Feedback[]; detail: PullRequestDetail },
 ): DispatchOutcome {
   const targets = items.map((item) => reviewTarget(key, item));
-  const activity = { items: items.map((item) => digestItem(key, item)), reviewTargets: targets };
+  const activity = {
+    items: items.map((item) => digestItem(key, item)),
+    reviewTargets: targets,
+    inFull: (count: number) => renderReviewTargets(key, items, detail, count),
+  };
   const folded = fold(followUps, threadId, activity, handled);
   if (folded) return folded;
 
@@ -82,7 +98,7 @@ export function dispatchReviewFollowUp(
   }
   const runId = followUps.submit({
     threadId,
-    prompt: reviewPrompt(key, items, { changes: admitted.changes, headSha }),
+    prompt: reviewPrompt(key, items, { changes: admitted.changes, detail }),
     githubContext: {
       trigger: "review_feedback",
       ...targets[0],
@@ -94,6 +110,28 @@ export function dispatchReviewFollowUp(
     handled,
   });
   return { status: "queued", runId };
+}
+
+/** The checks of the pull request pass now: whoever was to repair them has done it, and the next failure is a new one. */
+export function noteChecksPassed(followUps: FollowUpServices, { threadId, key }: Subject): void {
+  const { newest } = summarizeFixStreak(followUps.listRuns(threadId).reverse(), key);
+  if (!newest) return;
+  const { context, runId } = newest;
+  followUps.saveContext(runId, { ...context, wake: { ...context.wake, passedSince: true } });
+}
+
+/** Cancels the thread's follow-up that still waits when nothing is left of what it was to answer. */
+export async function withdrawFollowUp(
+  { cancel, log, queued }: FollowUpServices,
+  threadId: string,
+  isObsolete: (context: FollowUpContext) => boolean,
+): Promise<void> {
+  const waiting = queued(threadId);
+  const context = waiting && parseFollowUpContext(waiting.githubContext);
+  if (!context || !isObsolete(context)) return;
+  log(`The GitHub follow-up ${waiting.id} on thread ${threadId} is no longer needed.`);
+  // Else what comes next would join it.
+  await cancel(waiting.id);
 }
 
 /** Leaves to the person what outsiders said. */
@@ -122,6 +160,20 @@ function fold({ foldQueued }: FollowUpServices, threadId: string, activity: Acti
     return folded;
   });
   return runId === null ? null : { status: "folded" as const, runId };
+}
+
+function tellFixesPaused({ alert, log, threadTitle }: FollowUpServices, subject: Subject, streak: FixStreak): void {
+  const { key, threadId } = subject;
+  log(`Repairs of failing checks on thread ${threadId} paused after ${streak.count} in a row.`);
+  const title = threadTitle(threadId);
+  alert({
+    eventKey: `github-fixes-paused:${threadId}:${streak.newest!.runId}`,
+    tag: `github-fixes-paused:${threadId}`,
+    subject: threadSubject(threadId),
+    alert: "pr_settled",
+    title: "Tarn — Checks still fail",
+    body: `${title ? `"${title}"` : "Your thread"} — ${UNATTENDED_FIX_CAP} repairs in a row have not made the checks of PR #${key.number} pass, so new failures start no more of them. Write in the thread how to go on.`,
+  });
 }
 
 function tellPaused(

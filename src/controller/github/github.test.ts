@@ -1,8 +1,9 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { pullRequestStatusSchema } from "#ipc/delivery.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { ADA, addPullRequest, MEMBER, STRANGER, watchedGithub } from "#test/watched-github.ts";
 import type { GithubCli } from "../delivery/github-cli.ts";
+import { Delivery } from "../storage/delivery/delivery.ts";
 import type { InboxAlert } from "../storage/notifications.ts";
 import { Github } from "./github.ts";
 import { ACTIVE_CHECK_MS, QUIET_CHECK_MS } from "./pr-watcher.ts";
@@ -29,6 +30,7 @@ async function followed() {
       gh,
       url: github.url,
       alert: (alert) => alerts.push(alert),
+      cancelRun: async (runId) => runs.transition(runId, "cancelled"),
       changed: () => {},
       log: (message) => log.push(message),
       now: () => clock.now,
@@ -53,6 +55,14 @@ async function followed() {
         await watcher.tick();
       }
     },
+    /** Has a run at work, behind which follow-ups wait. */
+    occupy() {
+      const id = runs.newId();
+      runs.insert(id, thread.id, intent, []);
+      runs.transition(id, "running");
+      return () => runs.transition(id, "done");
+    },
+    queued: () => runs.listForThread(thread.id).filter(({ status }) => status === "queued"),
     restart() {
       watcher.close();
       const github = begin();
@@ -66,7 +76,7 @@ async function followed() {
         .map(({ intent }) => intent.prompt),
     finish() {
       for (const { id, status } of runs.listForThread(thread.id))
-        if (status === "queued")
+        if (status === "queued" || status === "preparing")
           for (const next of ["preparing", "running", "done"] as const) runs.transition(id, next);
     },
   };
@@ -121,7 +131,9 @@ test("ten comments within a minute start one run, a stranger's none", async () =
   pull.checks = [failed];
   await wait(2 * QUIET_CHECK_MS);
   expect(prompts().slice(1)).toEqual([
-    expect.stringMatching(/^## CI failure.*## More GitHub activity.*## Review feedback.*- Top-level review on/s),
+    expect.stringMatching(
+      /^## CI failure.*## More GitHub activity.*## Review feedback.*Comment:\*\* Top-level review/s,
+    ),
   ]);
   expect(alerts).toHaveLength(1);
 });
@@ -159,6 +171,86 @@ test("a lost answer, a spent budget and a restart repeat nothing and forget noth
   restart();
   await wait(2 * QUIET_CHECK_MS);
   expect(prompts()).toHaveLength(3);
+});
+
+test("checks that failed before anybody looked are repaired on the thread's own commit", async () => {
+  const { controller, prompts, pull, threadId, wait } = await followed();
+  controller.delivery.reserveBranch(threadId, "tarn/hats", "b".repeat(40));
+  vi.spyOn(Delivery.prototype, "ownsCommit").mockImplementation((_, sha) => sha === pull.head);
+  onTestFinished(() => void vi.restoreAllMocks());
+  pull.checks = [failed];
+  await wait(QUIET_CHECK_MS);
+  expect(prompts()).toEqual([expect.stringContaining("No hat.")]);
+});
+
+test("ten repairs in a row without a green commit are the last, until the person writes", async () => {
+  const { alerts, controller, finish, prompts, pull, threadId, wait } = await followed();
+  await wait(QUIET_CHECK_MS);
+  const push = async (count: number, check: typeof failed) => {
+    for (let pushed = 0; pushed < count; pushed++) {
+      pull.head = crypto.randomUUID().replaceAll("-", "").padEnd(40, "0");
+      pull.checks = [check];
+      await wait(QUIET_CHECK_MS);
+      finish();
+    }
+  };
+  await push(9, failed);
+  await push(1, { ...failed, conclusion: "success" });
+  await push(12, failed);
+  // The inbox takes a notice once.
+  const notices = new Set(alerts.map(({ eventKey, title }) => `${title} ${eventKey.split(":")[0]}`));
+  expect([prompts().length, [...notices]]).toEqual([19, ["Tarn — Checks still fail github-fixes-paused"]]);
+  expect(new Set(alerts.map(({ eventKey }) => eventKey)).size).toBe(1);
+
+  const { runs } = controller;
+  runs.insert(runs.newId(), threadId, { prompt: "Try felt" } as never, []);
+  await push(1, failed);
+  expect(prompts()).toHaveLength(21);
+});
+
+test("a follow-up that waits is withdrawn with its reason", async () => {
+  const { occupy, pull, queued, say, wait } = await followed();
+  await wait(QUIET_CHECK_MS);
+  occupy();
+  pull.checks = [failed];
+  await wait(QUIET_CHECK_MS);
+  expect(queued()).toHaveLength(1);
+  pull.head = "b".repeat(40);
+  pull.checks = [{ ...failed, conclusion: "success" }];
+  await wait(QUIET_CHECK_MS);
+  expect(queued()).toEqual([]);
+
+  say(MEMBER, "Rename it.");
+  await wait(2 * QUIET_CHECK_MS);
+  expect(queued()).toHaveLength(1);
+  pull.comments[0]!.isResolved = true;
+  await wait(QUIET_CHECK_MS);
+  expect(queued()).toEqual([]);
+
+  pull.checks = [{ ...failed, name: "lint" }];
+  pull.head = "c".repeat(40);
+  await wait(QUIET_CHECK_MS);
+  expect(queued()).toHaveLength(1);
+  pull.state = "MERGED";
+  await wait(2 * QUIET_CHECK_MS);
+  expect(queued()).toEqual([]);
+});
+
+test("what the person writes on their own pull request while a run works is answered, whole and with its place", async () => {
+  const { occupy, prompts, queued, say, wait } = await followed();
+  await wait(QUIET_CHECK_MS);
+  occupy();
+  say(ADA, "Rename it.", { path: "hats.ts", line: 3 });
+  await wait(2 * QUIET_CHECK_MS);
+  const long = `No, wait. ${"Felt is better. ".repeat(100)}And the end.`;
+  say(ADA, long, { replyTo: 100, path: "hats.ts" });
+  await wait(2 * QUIET_CHECK_MS);
+  expect(queued()).toHaveLength(1);
+  const prompt = prompts().at(-1)!;
+  expect(prompt).toContain("- **Place:** `hats.ts:3`");
+  expect(prompt).toMatch(
+    /## More GitHub activity.*by @ada that it answers\n\n> Rename it\..*> No, wait\..*And the end\./s,
+  );
 });
 
 test("the person sees what keeps a pull request from its merge, and closes it", async () => {

@@ -20,6 +20,7 @@ type GithubOptions = {
   /** GitHub's own interface, unless another one is given. */
   url?: string | undefined;
   alert: FollowUpServices["alert"];
+  cancelRun(runId: string): Promise<unknown>;
   /** Whoever shows the thread should look again. */
   changed(threadId: string): void;
   log: Log;
@@ -35,7 +36,7 @@ export class Github {
   readonly #store: GithubWatchStore;
   readonly #controller: GithubOptions["controller"];
 
-  constructor({ alert, changed, controller, gh, log, now, url }: GithubOptions) {
+  constructor({ alert, cancelRun, changed, controller, gh, log, now, url }: GithubOptions) {
     const { database, runs, settings, threads } = controller;
     const api = new GithubApi({ ...(url && { url }) });
     this.api = api;
@@ -61,6 +62,9 @@ export class Github {
       followUps: {
         listRuns: (threadId) => runs.listForThread(threadId),
         foldQueued: (threadId, fold) => runs.foldIntoQueuedGithubFollowUp(threadId, fold),
+        queued: (threadId) => runs.queuedGithubFollowUp(threadId),
+        saveContext: (runId, context) => runs.saveGithubContext(runId, context),
+        cancel: cancelRun,
         submit: (followUp) => controller.submitGithubFollowUp(followUp),
         ownsCommit: (threadId, sha) => this.#ownsCommit(threadId, sha),
         threadTitle: (threadId) => threads.get(threadId).title || null,

@@ -7,8 +7,15 @@ import type { PullRequestDetail } from "./feedback.ts";
 import { fetchDetail } from "./feedback.ts";
 import type { FollowUpDecision } from "./follow-up-decision.ts";
 import { baselineMarks, decideFollowUp } from "./follow-up-decision.ts";
-import type { FollowUpServices } from "./follow-ups.ts";
-import { dispatchCiFix, dispatchReviewFollowUp, noticeHeldFeedback } from "./follow-ups.ts";
+import type { DispatchOutcome, FollowUpServices } from "./follow-ups.ts";
+import {
+  dispatchCiFix,
+  dispatchReviewFollowUp,
+  noteChecksPassed,
+  noticeHeldFeedback,
+  withdrawFollowUp,
+} from "./follow-ups.ts";
+import type { FollowUpContext } from "./run-context.ts";
 import type { Ask, RateLimit, Snapshot } from "./snapshots.ts";
 import { fetchFingerprints, prKeyString } from "./snapshots.ts";
 import type { GithubToken } from "./token.ts";
@@ -28,7 +35,7 @@ const UNKNOWN_RESET_MS = 900_000;
 const FINGERPRINT_BATCH = 50;
 
 export type PrWatcherOptions = {
-  store: Pick<GithubWatchStore, "watched" | "save" | "touch" | "posted" | "runWindows">;
+  store: Pick<GithubWatchStore, "watched" | "save" | "touch" | "posted" | "openCount">;
   token: Pick<GithubToken, "get" | "invalidate">;
   api: Ask["api"];
   capabilities(): GithubFollowUpCapabilities;
@@ -56,6 +63,8 @@ export class PrWatcher {
   readonly #due = new Map<string, number>();
   /** When something last happened in a thread. */
   readonly #activity = new Map<string, number>();
+  /** The threads that had a pull request to follow at the last look. */
+  #watchedThreads: ReadonlySet<string> = new Set();
   readonly #viewedAt = new Map<string, number>();
   #pausedUntil = 0;
   #saidUnavailable = false;
@@ -119,8 +128,10 @@ export class PrWatcher {
     const now = this.#now();
     // The machine slept.
     if (this.#lastTickAt !== null && now - this.#lastTickAt > 4 * this.#tickMs) this.#due.clear();
+    const watched = store.watched();
+    await this.#withdrawUnwatched(watched);
     if (this.#isPaused()) return;
-    const due = this.#dueOf(store.watched());
+    const due = this.#dueOf(watched);
     if (due.length === 0) return;
 
     const given = await tokens.get();
@@ -141,6 +152,17 @@ export class PrWatcher {
     const keys = new Set(watched.map(dueKey));
     for (const key of this.#due.keys()) if (!keys.has(key)) this.#due.delete(key);
     return watched.filter((pull) => (this.#due.get(dueKey(pull)) ?? 0) <= now);
+  }
+
+  /** With the last pull request of a thread, wherever it was merged or closed, no check is left to repair. */
+  async #withdrawUnwatched(watched: readonly WatchedPullRequest[]): Promise<void> {
+    const { followUps, store } = this.#options;
+    const threadIds = new Set(watched.map(({ threadId }) => threadId));
+    const left = this.#watchedThreads.difference(threadIds);
+    this.#watchedThreads = threadIds;
+    for (const threadId of left)
+      if (store.openCount(threadId) === 0)
+        await withdrawFollowUp(followUps, threadId, ({ trigger }) => trigger === "ci_failure");
   }
 
   async #checkBatch(ask: Ask, pulls: readonly WatchedPullRequest[]): Promise<void> {
@@ -184,9 +206,15 @@ export class PrWatcher {
     if (this.#isPaused()) return;
     const detail = await fetchDetail(ask, pull.key);
     if (!detail || this.#limited(detail.rateLimit) || this.#closed) return;
-    if (watch) await this.#followUp(ask, { pull, marks: watch.marks, detail, fingerprint: snapshot.fingerprint });
-    // What was there before anybody watched is no news.
-    else store.save(pull, { fingerprint: snapshot.fingerprint, marks: baselineMarks(detail) });
+    const marks = watch?.marks ?? this.#firstMarks(pull, detail);
+    await this.#followUp(ask, { pull, marks, detail, fingerprint: snapshot.fingerprint });
+  }
+
+  /** What was there before anybody watched is no news, but for checks that failed on the thread's own commit. */
+  #firstMarks({ threadId }: WatchedPullRequest, detail: PullRequestDetail): WatchMarks {
+    const marks = baselineMarks(detail);
+    const isOwn = detail.headSha !== null && this.#options.followUps.ownsCommit(threadId, detail.headSha);
+    return isOwn ? { ...marks, ciHandledSha: null } : marks;
   }
 
   async #followUp(
@@ -194,10 +222,12 @@ export class PrWatcher {
     { detail, fingerprint, marks, pull }: Looked & { marks: WatchMarks; fingerprint: string },
   ): Promise<void> {
     const { capabilities, changed, followUps, log, store } = this.#options;
+    if (detail.checks === "passing") noteChecksPassed(followUps, pull);
+    await withdrawFollowUp(followUps, pull.threadId, (context) => this.#isObsolete(context, { detail, pull }));
     const decision = decideFollowUp({
       detail,
       marks,
-      own: { posted: store.posted(pull.key), runWindows: store.runWindows(pull.threadId) },
+      posted: store.posted(pull.key),
       capabilities: capabilities(),
       now: this.#now(),
     });
@@ -208,8 +238,8 @@ export class PrWatcher {
       // The reviews are still to be handled.
       const handled = () =>
         store.save(pull, { fingerprint: null, marks: { ...marks, ciHandledSha: decision.marks.ciHandledSha } });
-      const { runId, status } = dispatchCiFix(followUps, pull, { headSha: failingSha, failureText, handled });
-      log(`CI is failing on ${placeOf(pull)}: ${status} run ${runId}.`);
+      const outcome = dispatchCiFix(followUps, pull, { headSha: failingSha, failureText, handled });
+      log(`CI is failing on ${placeOf(pull)}: ${toldOf(outcome)}.`);
       this.#acted(pull);
     }
     // Before anything counts as handled: the inbox takes the same notice once only.
@@ -224,9 +254,21 @@ export class PrWatcher {
     const { followUps, log, store } = this.#options;
     const handled = () => store.save(pull, { fingerprint: null, marks });
     const outcome = dispatchReviewFollowUp(followUps, pull, { items: address, detail, handled });
-    const what = outcome.status === "paused" ? "paused" : `${outcome.status} run ${outcome.runId}`;
-    log(`Review feedback on ${placeOf(pull)}: ${what}.`);
+    log(`Review feedback on ${placeOf(pull)}: ${toldOf(outcome)}.`);
     this.#acted(pull);
+  }
+
+  /** Whether the checks pass by now that a follow-up was to repair, or all threads are settled that it was to answer. */
+  #isObsolete(context: FollowUpContext, { detail, pull: { key, threadId } }: Looked): boolean {
+    if (context.trigger === "ci_failure")
+      return detail.checks === "passing" && this.#options.store.openCount(threadId) === 1;
+    const settled = detail.feedback.filter(({ isSettled }) => isSettled).map(({ rootCommentId }) => rootCommentId);
+    const { targets = [], wake } = context;
+    return (
+      targets.length > 0 &&
+      !wake.failingHeadSha &&
+      targets.every(({ commentId, prNumber }) => prNumber === key.number && settled.includes(commentId))
+    );
   }
 
   /** Empty when GitHub does not tell: the agent then reads the checks by itself. */
@@ -280,6 +322,10 @@ type Looked = { pull: WatchedPullRequest; detail: PullRequestDetail };
 
 function dueKey({ key, threadId }: WatchedPullRequest): string {
   return `${prKeyString(key)}@${threadId}`;
+}
+
+function toldOf(outcome: DispatchOutcome): string {
+  return outcome.status === "paused" ? "paused" : `${outcome.status} run ${outcome.runId}`;
 }
 
 function placeOf({ key }: WatchedPullRequest): string {

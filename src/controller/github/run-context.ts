@@ -41,6 +41,8 @@ const wakeSchema = z.object({
   headSha: z.string().nullable().catch(null),
   failingHeadSha: z.string().optional().catch(undefined),
   conflict: z.boolean().optional().catch(undefined),
+  /** Checks that had failed have passed since the run was started. */
+  passedSince: z.boolean().optional().catch(undefined),
 });
 
 /** Why a follow-up was started, by which it is decided whether the next one is. */

@@ -53,24 +53,20 @@ test("open pull requests are watched with what was handled of each, but only tho
   ]);
   sqlite.exec("UPDATE thread_prs SET status = 'merged' WHERE pr_number = 2");
   expect(store.watched()).toHaveLength(1);
+  expect([store.openCount(threadId), store.openCount(other)]).toEqual([1, 0]);
+  sqlite.exec("UPDATE projects SET removed_at = '2026'");
+  expect(store.watched()).toEqual([]);
+  sqlite.exec("UPDATE projects SET removed_at = NULL");
   // What is written there now would count as handled, though no run could start.
   sqlite.exec(`INSERT INTO folder_grants (id, project_id, host_path, device, inode, kind, revision, granted_at)
     VALUES ('g', 'p', '/shop', '${AWAITS_FOLDER}', '', 'git', 1, '')`);
   expect(store.watched()).toEqual([]);
 });
 
-test("knows what was posted in the person's name, and when the thread's runs worked", async () => {
-  const { bring, runs, store, submit, threadId } = await open();
-  const done = bring(submit(), "done");
-  const working = bring(submit(), "running");
-  submit();
-  expect(store.runWindows(threadId)).toEqual([
-    [Date.parse(done.startedAt!), Date.parse(done.endedAt!)],
-    [Date.parse(runs.get(working.id).startedAt!), null],
-  ]);
-
+test("knows what was posted in the person's name", async () => {
+  const { store, submit, threadId } = await open();
   const posted = { kind: "review_comment", id: 70, key: { repoFullName: "Ada/Shop", number: 2 }, threadId } as const;
-  store.recordPosted({ ...posted, runId: done.id });
+  store.recordPosted({ ...posted, runId: submit().id });
   store.recordPosted({ ...posted, runId: null });
   expect(store.posted({ repoFullName: "ada/shop", number: 2 })).toEqual(new Set(["review_comment:70"]));
   expect(store.posted({ repoFullName: "ada/shop", number: 1 })).toEqual(new Set());

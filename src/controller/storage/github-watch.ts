@@ -38,9 +38,6 @@ export type PostedComment = {
   runId: string | null;
 };
 
-/** When a run worked, in milliseconds since the epoch. The end is null while it does. */
-export type RunWindow = readonly [start: number, end: number | null];
-
 /** What the watch over pull requests remembers from one look to the next, and across restarts. */
 export class GithubWatchStore {
   // `updated_at` holds until when reviewers' words were handled: a row is updated by that.
@@ -50,7 +47,10 @@ export class GithubWatchStore {
     this.#sqlite = sqlite;
   }
 
-  /** The open pull requests of threads with a copy that are not archived, the oldest first. */
+  /**
+   * The open pull requests of threads with a copy that are not archived, the oldest first. What is written while their
+   * project is removed is looked at once it is back: until then nobody could answer.
+   */
   watched(): WatchedPullRequest[] {
     return this.#sqlite
       .prepare(
@@ -62,7 +62,9 @@ export class GithubWatchStore {
          JOIN threads ON threads.id = pr.thread_id AND threads.archived_at IS NULL AND threads.place = 'sandbox'
          LEFT JOIN github_pr_watch AS watch ON watch.thread_id = pr.thread_id AND watch.repo_dir = pr.repo_dir
            AND watch.repo_full_name = pr.repo_full_name AND watch.pr_number = pr.pr_number
-         WHERE pr.status = 'open' AND threads.project_id NOT IN (${PROJECTS_WITHOUT_FOLDER}) ORDER BY pr.created_at, pr.rowid`,
+         WHERE pr.status = 'open' AND threads.project_id NOT IN (${PROJECTS_WITHOUT_FOLDER})
+           AND threads.project_id NOT IN (SELECT id FROM projects WHERE removed_at IS NOT NULL)
+         ORDER BY pr.created_at, pr.rowid`,
       )
       .all()
       .map((row) => {
@@ -71,6 +73,12 @@ export class GithubWatchStore {
         const watch = baselined === null ? null : { fingerprint, marks: { ...marks, handledUntil } };
         return { threadId, repoDir, headBranch, key: { repoFullName, number }, watch } as WatchedPullRequest;
       });
+  }
+
+  /** How many pull requests of the thread are open. */
+  openCount(threadId: string): number {
+    const count = "SELECT count(*) AS count FROM thread_prs WHERE thread_id = ? AND status = 'open'";
+    return this.#sqlite.prepare(count).get(threadId)!["count"] as number;
   }
 
   save(
@@ -126,15 +134,5 @@ export class GithubWatchStore {
       )
       .all(repoFullName, number);
     return new Set(rows.map(({ item }) => item as string));
-  }
-
-  /** When runs of the thread worked, of whatever kind. */
-  runWindows(threadId: string): RunWindow[] {
-    return this.#sqlite
-      .prepare("SELECT started_at AS start, ended_at AS end FROM runs WHERE thread_id = ? AND started_at IS NOT NULL")
-      .all(threadId)
-      .map(
-        ({ start, end }): RunWindow => [Date.parse(start as string), end === null ? null : Date.parse(end as string)],
-      );
   }
 }

@@ -40,19 +40,24 @@ export class GithubFollowUps {
     fold: (waiting: GithubFollowUp) => GithubFollowUp | null,
   ): string | null {
     return this.#options.database.transaction(() => {
-      const waiting = selectRuns(
-        this.#sqlite,
-        `thread_id = ? AND status = 'queued' AND ${IS_MAIN_RUN} AND prompt_origin = 'automation'
-           AND github_context_json IS NOT NULL AND mode = 'implementing' AND ${IS_FREE}`,
-        threadId,
-        new Date().toISOString(),
-      ).at(-1);
+      const waiting = this.queuedGithubFollowUp(threadId);
       const folded = waiting && fold({ prompt: waiting.intent.prompt, githubContext: waiting.githubContext });
       if (!folded) return null;
       changeIntent(this.#sqlite, waiting, { prompt: folded.prompt });
       this.saveGithubContext(waiting.id, folded.githubContext);
       return waiting.id;
     });
+  }
+
+  /** The thread's newest follow-up that still waits, and that the person does not edit. */
+  queuedGithubFollowUp(threadId: string): Run | undefined {
+    return selectRuns(
+      this.#sqlite,
+      `thread_id = ? AND status = 'queued' AND ${IS_MAIN_RUN} AND prompt_origin = 'automation'
+         AND github_context_json IS NOT NULL AND mode = 'implementing' AND ${IS_FREE}`,
+      threadId,
+      new Date().toISOString(),
+    ).at(-1);
   }
 
   saveGithubContext(runId: string, githubContext: unknown): void {

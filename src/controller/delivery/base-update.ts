@@ -12,7 +12,7 @@ import type { Fingerprints } from "./fingerprints.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { guardedWriter } from "./guarded-writer.ts";
 import { hasUnlimited, limitPrograms, takeCommit, UNLIMITED_HOOKS } from "./hook-limit.ts";
-import { couldNotStart, limitNote } from "./hook-output.ts";
+import { closedFilterNote, couldNotStart, limitNote } from "./hook-output.ts";
 import { ANY_TIME_HOOKS } from "./hooks.ts";
 import { NotNow } from "./landing.ts";
 import type { MadeCommit } from "./made-commit.ts";
@@ -77,6 +77,7 @@ export type BaseUpdateResult =
 
 const PREPARING = "Preparing the update from base";
 const MAX_DETAIL = 1_500;
+const MERGE_YOURSELF = "merge this thread yourself";
 /** The hooks that `git merge` runs. */
 const MERGE_HOOKS = ["pre-merge-commit", "prepare-commit-msg", "commit-msg", "post-merge", ...ANY_TIME_HOOKS];
 
@@ -86,6 +87,16 @@ export function baseMergeMessage(base: string, branch: string): string {
 
 /** Merges what the base has by now into a thread's branch and brings the result into the thread's copy. */
 export async function updateFromBase(asked: BaseUpdateRequest): Promise<BaseUpdateResult> {
+  try {
+    return await mergeFromBase(asked);
+  } catch (error) {
+    const note = asked.unasked && closedFilterNote(error as Error, MERGE_YOURSELF);
+    if (!note) throw error;
+    return failed(note);
+  }
+}
+
+async function mergeFromBase(asked: BaseUpdateRequest): Promise<BaseUpdateResult> {
   const { base, branch, identity, repoRoot, scratchRoot, unasked } = asked;
   const git = unasked ? guardedWriter(asked.git, repoRoot) : asked.git;
   const request = { ...asked, git };
@@ -99,9 +110,11 @@ export async function updateFromBase(asked: BaseUpdateRequest): Promise<BaseUpda
     what: PREPARING,
     unasked,
   });
-  await checkout.fill(git, PREPARING);
   const hasHooks = MERGE_HOOKS.some((name) => checkout.hasHook(name));
-  const trial = await mergeBase(request, checkout, hasHooks ? ["--no-gpg-sign"] : []);
+  // Where nothing runs that is an agent's, filters may have their keys.
+  if (!hasHooks) await checkout.show([checkout.keysPath]);
+  await checkout.fill(git, PREPARING);
+  const trial = await mergeBase(request, checkout, []);
   if (trial.exitCode !== 0) return await bringConflicts(request, checkout, trial);
   if (trial.stdout.trim() === branch.tip) return failed(`${base.name} had nothing new to merge.`);
   if (unasked && (await hasUnlimited({ git: asked.git, repoRoot, hasHooks })))
@@ -131,7 +144,7 @@ async function bringConflicts(
 
 function whatGitSaid(merge: GitResult, checkout: ScratchCheckout): string {
   const detail = cutText((merge.stderr || merge.stdout).trim(), MAX_DETAIL) || "Git could not merge.";
-  const note = limitNote(merge, checkout, "merge this thread yourself");
+  const note = limitNote(merge, checkout, MERGE_YOURSELF);
   return note ? `${note}\n\n${detail}` : detail;
 }
 

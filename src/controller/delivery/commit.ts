@@ -20,7 +20,7 @@ import { checkedOutAt } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { guardedWriter } from "./guarded-writer.ts";
 import { hasOwnFilters, hasUnlimited, limitPrograms, UNLIMITED_HOOKS } from "./hook-limit.ts";
-import { closedFilterNote } from "./hook-output.ts";
+import { COMMIT_AGAIN, closedFilterNote } from "./hook-output.ts";
 import { COMMIT_HOOKS, commitWithHooks } from "./hooks.ts";
 import type { MadeCommit } from "./made-commit.ts";
 import { COMMIT_MOVE, readMadeCommit, unrecordedCommit } from "./made-commit.ts";
@@ -93,7 +93,7 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
   try {
     return await commitChanges(request);
   } catch (error) {
-    const note = request.unasked && closedFilterNote(error as Error);
+    const note = request.unasked && closedFilterNote(error as Error, COMMIT_AGAIN);
     if (!note) throw error;
     return refused("unlimited-hooks", note);
   }
@@ -142,7 +142,7 @@ async function commitChanges(request: CommitRequest): Promise<CommitResult> {
   const hasHooks = COMMIT_HOOKS.some((name) => checkout.hasHook(name));
   // Whoever made the folder may have named them.
   if (await hasOwnFilters(git, repoRoot)) await limitPrograms({ git, repoRoot, checkout });
-  // Of an agent's work nothing runs here, so that filters may have their keys.
+  // Where nothing runs that is an agent's, filters may have their keys.
   if (!hasHooks) await checkout.show([checkout.keysPath]);
   // Nobody but a hook or a merge looks at more than what changes.
   if (merge || hasHooks) await checkout.fill(git, PREPARING);

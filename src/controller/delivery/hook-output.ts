@@ -89,10 +89,10 @@ function closedNote(program: "hook" | "filter" | "Git", next: string): string {
 
 export const COMMIT_AGAIN = "press “Commit again”";
 
-/** Tells the person that a commit failed before its hooks, for want of what filters get once somebody asks. */
-export function closedFilterNote({ message }: Error): string | null {
+/** Tells the person that something failed for want of what filters get once somebody asks, and what to do `next`. */
+export function closedFilterNote({ message }: Error, next: string): string | null {
   const program = FILTER_FAILED.test(message) ? "filter" : OBJECTS_MISSING.test(message) ? "Git" : null;
-  return program && `${closedNote(program, COMMIT_AGAIN)}\n\n${message}`;
+  return program && `${closedNote(program, next)}\n\n${message}`;
 }
 
 /**

@@ -121,6 +121,34 @@ test("a response is classified once, and a failure asks nothing of the person", 
   expect(server.prompts).toHaveLength(2);
 });
 
+test("a response that waits for a pull request waits for that one alone, and no longer once it is closed", async () => {
+  const url = (number: number) => `https://github.com/ada/hats/pull/${number}`;
+  const asksForMerge = {
+    requestFulfilled: false,
+    blockingRequest: "Merge the first one.",
+    nextStep: "act_elsewhere",
+    awaitedAction: "pr_decision",
+    awaitedPrUrls: [url(1)],
+  };
+  const { classification, done, sqlite, start, threads } = await classifiedThreads({
+    text: JSON.stringify(asksForMerge),
+  });
+  const { firstRun, thread } = start();
+  const add = sqlite.prepare(
+    `INSERT INTO thread_prs (thread_id, repo_full_name, head_repo_full_name, head_branch, base_branch, pr_number, pr_url,
+       title, status, decided_at_from_github, created_at, updated_at)
+     VALUES (?, 'ada/hats', 'ada/hats', ?, 'main', ?, ?, 'Fix', 'open', 1, '', '')`,
+  );
+  for (const number of [1, 2]) add.run(thread.id, `branch-${number}`, number, url(number));
+  done(firstRun.id);
+  await classification.respond(firstRun.id, "Merge the first one.");
+  const attentionAfter = (number: number, decision: string) => {
+    sqlite.prepare(`UPDATE thread_prs SET ${decision} = '2999-01-01' WHERE pr_number = ?`).run(number);
+    return threads.row(thread.id).latestRun!.attention;
+  };
+  expect([attentionAfter(2, "merged_at"), attentionAfter(1, "closed_at")]).toEqual(["action", null]);
+});
+
 test("what a quit cuts off is not kept, and made up for after the next start", async () => {
   const never = { until: new Promise(() => {}) };
   const quitting = await classifiedThreads(never, never);

@@ -79,6 +79,7 @@ export class RunClassification {
           response: finalMessage,
           userPrompt: run.intent.prompt,
           mode: runModeSchema.safeParse(run.mode).data ?? "implementing",
+          openPullRequests: this.#openPullRequests(run.threadId),
         });
         if (!classifier.closed && runs.recordResponseClassification(runId, verdict))
           activity.change(run.threadId, runId);
@@ -86,6 +87,13 @@ export class RunClassification {
         this.#responding.delete(runId);
       }
     });
+  }
+
+  /** An answer that waits for a decision on one of them asks for no more once that was merged or closed. */
+  #openPullRequests(threadId: string): { url: string }[] {
+    return this.#options.database.sqlite
+      .prepare("SELECT pr_url AS url FROM thread_prs WHERE thread_id = ? AND status = 'open' ORDER BY rowid")
+      .all(threadId) as { url: string }[];
   }
 
   /**

@@ -58,6 +58,30 @@ test("a file that somebody goes on writing is taken as it is just then, if it ma
   expect(fs.readFileSync(join(objectsPath, hash("sha256", copied)), "utf8")).toBe(copied);
 });
 
+test("from another disk a Mac copies a file once, and clones what it keeps of it from there", async () => {
+  const folder = await temporaryFolder();
+  const [root, filesPath, objectsPath] = [join(folder, "source"), join(folder, "copy"), join(folder, "objects")];
+  for (const path of [root, objectsPath]) fs.mkdirSync(path);
+  for (const name of ["one", "same", "two"])
+    fs.writeFileSync(join(root, name), (name === "two" ? "2" : "1").repeat(70_000));
+  const cloned: string[] = [];
+  const clonesAhead = new ClonesAhead((clones) => {
+    const works = clones.filter(({ from }) => !from.startsWith(root));
+    for (const { from, to } of works) fs.copyFileSync(from, to, fs.constants.COPYFILE_EXCL);
+    cloned.push(...works.map(({ from }) => basename(from)));
+    return clones.filter((clone) => !works.includes(clone));
+  });
+  const options = { filesPath, objectsPath, knownObjectsPath: null, isStopped: () => false, clonesAhead };
+  const tasks = ["one", "same", "two"].map((path) => ({ path, source: { root, path }, known: null, blob: null }));
+  const results = new FileCopier(options).copy(tasks);
+  expect(cloned.sort()).toEqual(["same", "two"]);
+  for (const result of results) {
+    const { hash: name } = (result as Extract<typeof result, { kind: "file" }>).version;
+    expect(hash("sha256", fs.readFileSync(join(objectsPath, name)))).toBe(name);
+  }
+  expect(fs.readdirSync(objectsPath)).toHaveLength(2);
+});
+
 test("a Mac clones larger files many at a time, and a file that changes meanwhile is copied as it is then", async () => {
   const folder = await temporaryFolder();
   const [root, filesPath, objectsPath] = ["source", "copy", "objects"].map((name) => join(folder, name)) as [
@@ -82,7 +106,7 @@ test("a Mac clones larger files many at a time, and a file that changes meanwhil
   const paths = ["same", "changed", "away", "refused", "small"];
   const tasks = paths.map((path) => ({ path, source: { root, path }, known: null, blob: null }));
   const results = new FileCopier({ ...options, objectsPath }).copy(tasks);
-  expect(calls).toEqual([["same", "same", "changed", "changed", "away", "away", "refused", "refused"]]);
+  expect(calls).toEqual([["same", "same", "changed", "changed", "away", "away", "refused", "refused"], ["changed"]]);
   expect(results.map(({ kind }) => kind)).toEqual(["file", "file", "absent", "file", "file"]);
   const copied = fs.readdirSync(filesPath).map((name) => [name, fs.readFileSync(join(filesPath, name), "utf8")]);
   const expected = { same: large("a"), changed: large("b"), refused: large("a"), small: "a" };

@@ -88,12 +88,14 @@ export class FileCopier {
     // Those that are empty get removed when the copy catches up with its source.
     this.#madeFolders.clear();
     this.#cloneAhead(tasks, look);
-    return tasks.map((task) => {
+    const results = tasks.map((task) => {
       this.#assertRunning();
       const result = this.#copy(task, look);
       this.#ahead?.drop(join(this.#options.filesPath, task.path));
       return result;
     });
+    this.#ahead?.finish();
+    return results;
   }
 
   #cloneAhead(tasks: readonly CopyTask[], look: SourceLook): void {
@@ -244,7 +246,7 @@ export class FileCopier {
   #keepObject(hash: string, copied: string, content: Buffer | null): void {
     if (this.#options.objectsPath === null) return;
     const path = join(this.#options.objectsPath, hash);
-    if (this.#ahead?.keep(copied, path)) return;
+    if (this.#ahead?.keep(copied, path) || this.#ahead?.keepLater(copied, path)) return;
     try {
       if (this.#withinData.clone(copied, path)) return;
       if (content) writeFileSync(path, content, { flag: "wx", mode: 0o600 });

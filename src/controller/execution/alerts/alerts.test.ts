@@ -6,6 +6,7 @@ import { planWakeup } from "#lib/thread-wakeups/plan.ts";
 import { threadSubject } from "#shared/notifications/subjects.ts";
 import { task, temporaryRuns } from "#test/runs.ts";
 import { ThreadHolds } from "../../base/thread-holds.ts";
+import { UncommittedThreads } from "../../storage/delivery/uncommitted-threads.ts";
 import { Notifications } from "../../storage/notifications.ts";
 import { Projects } from "../../storage/projects.ts";
 import type { Run } from "../../storage/runs/run.ts";
@@ -165,6 +166,20 @@ test("how a goal stands is told in place of the turn that led to it", async () =
   notifier.goalAlert(goal);
   notifier.look(run.id);
   expect(inbox()).toEqual(["Tarn — goal needs your review"]);
+});
+
+test("work that a repair could not get committed needs the person", async () => {
+  const { database, runs, bring, threadId, notifier, shown } = await open();
+  const repair = database.transaction(() =>
+    runs.insertAutomation(randomUUID(), threadId, { prompt: "Fix it", mode: "implementing" }, { kind: "delivery" }),
+  ).run;
+  bring(repair, "done");
+  runs.recordResponseClassification(repair.id, { disposition: "done" });
+  new UncommittedThreads(database).set(threadId, "uncommitted");
+  notifier.lookThread(threadId);
+  expect(shown).toMatchObject([
+    { title: "Tarn needs you to act", body: '"Cart": See why its changes could not be committed.' },
+  ]);
 });
 
 test("a waiting prompt that the person takes back does not hide the end of the work", async () => {

@@ -13,6 +13,7 @@ import type { Notifications } from "../../storage/notifications.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import { CONCURRENT_ASIDE_BOT_SLUGS, IS_ASIDE, IS_MAIN_RUN, RUN_ORDER } from "../../storage/runs/run-kinds.ts";
 import type { Runs } from "../../storage/runs/runs.ts";
+import type { LatestRun } from "../../storage/threads/thread-rows.ts";
 import type { Threads } from "../../storage/threads/threads.ts";
 import type { ActivityHub } from "../../streams/activity-hub.ts";
 import type { Alert, AlertSender } from "./alert-sender.ts";
@@ -133,6 +134,13 @@ export class RunNotifier {
     });
   }
 
+  /** What lists show of the thread's latest run, which goes by more than the answer. */
+  #needOf({ id, responseClassification: answer, threadId }: Run): Pick<LatestRun, "attention" | "attentionSummary"> {
+    const { latestRun } = this.#options.threads.row(threadId);
+    if (latestRun?.id === id) return latestRun;
+    return { attention: responseAttentionNeed(answer), attentionSummary: responseAttentionSummary(answer) };
+  }
+
   #newest(threadId: string): Run | null {
     const newest = this.#sqlite.prepare(newestOf("?")).get(threadId);
     return newest ? this.#options.runs.find(newest["id"] as string) : null;
@@ -158,15 +166,15 @@ export class RunNotifier {
     const verdict = this.#verdict(run, thread);
     if (verdict === "never") notifications.settle(eventKey);
     if (verdict !== "tell" || !thread) return;
-    const { responseClassification } = run;
+    const { attention, attentionSummary } = this.#needOf(run);
     this.#record(run.threadId, {
       eventKey,
       tag: eventKey,
       ...runOutcomeAlert({
         status: run.status === "error" ? "error" : "done",
         isQuestion: run.mode === "asking" || isAside(run),
-        need: responseAttentionNeed(responseClassification),
-        summary: responseAttentionSummary(responseClassification),
+        need: attention,
+        summary: attentionSummary,
         thread,
       }),
       eventAt: settled || run.endedAt === null ? null : Date.parse(run.endedAt),
@@ -187,8 +195,7 @@ export class RunNotifier {
     const { goesOn } = this.#options.threads.row(run.threadId);
     if (goesOn !== "later") return goesOn ? "again" : "tell";
     // An agent that only waits has not finished. It may need the person all the same.
-    const need = responseAttentionNeed(run.responseClassification);
-    return run.status === "error" || need === "reply" || need === "action" ? "tell" : "again";
+    return run.status === "error" || this.#needOf(run).attention ? "tell" : "again";
   }
 
   /** Whether the thread's delivery waits for what this run was to repair. */

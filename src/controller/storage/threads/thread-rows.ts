@@ -70,11 +70,18 @@ const HAS_RECAP = `
   EXISTS (SELECT 1 FROM runs JOIN run_artifacts ON run_id = runs.id
           WHERE thread_id = threads.id AND +runs.status = 'done' AND kind = '${RECAP}')`;
 
-/** Of its goal only such criteria are left as a person has to judge, who has not cleared that from the lists. */
-const AWAITS_ACCEPTANCE = `json_extract(latest.response_classification_json, '$.dismissedAt') IS NULL AND
-  EXISTS (SELECT 1 FROM thread_goals WHERE thread_id = threads.id AND state = 'paused' AND dismissed_at IS NULL
-          AND stop_reason = 'awaiting human acceptance')`;
-const ACCEPTANCE = "judge what is left of the goal";
+/** What the thread needs of the person although its answer does not say so, until they clear that from the lists. */
+const UNSAID_NEED = `CASE
+  WHEN json_extract(latest.response_classification_json, '$.dismissedAt') IS NOT NULL THEN NULL
+  WHEN EXISTS (SELECT 1 FROM thread_goals WHERE thread_id = threads.id AND state = 'paused' AND dismissed_at IS NULL
+               AND stop_reason = 'awaiting human acceptance') THEN 'acceptance'
+  WHEN latest.purpose = 'delivery' AND latest.status = 'done' AND ${hasLeft("uncommitted")} THEN 'commit' END`;
+const UNSAID_NEEDS: Readonly<Record<string, Pick<LatestRun, "attention" | "attentionSummary">>> = {
+  /** Of its goal only such criteria are left as a person has to judge. */
+  acceptance: { attention: "review", attentionSummary: "judge what is left of the goal" },
+  /** A hook goes on refusing its work after the repairs, or conflicts are left. */
+  commit: { attention: "action", attentionSummary: "see why its changes could not be committed" },
+};
 
 type LiveRun = {
   threadId: string;
@@ -131,7 +138,7 @@ export function selectThreadRows(
     .prepare(
       `SELECT ${THREAD_COLUMNS}, latest.id AS runId, latest.status, latest.submitted_at AS submittedAt, ${PERSONS_PROMPT} AS prompt,
          latest.error_message AS error, latest.response_classification_json AS verdict, ${HAS_RECAP} AS hasRecap,
-         ${AWAITS_ACCEPTANCE} AS awaitsAcceptance,
+         ${UNSAID_NEED} AS unsaidNeed,
          ${hasLeft("uncommitted")} AS isUncommitted, ${hasLeft("unapplied")} AS isUnapplied
        FROM threads LEFT JOIN runs AS latest ON latest.rowid = ${NEWEST_MAIN_RUN}
        WHERE ${condition} ORDER BY threads.updated_at DESC, threads.id`,
@@ -139,7 +146,7 @@ export function selectThreadRows(
     .all(...values)
     .map((row) => {
       const { runId, status, submittedAt, prompt, error, verdict, hasRecap, isUncommitted, isUnapplied, ...rest } = row;
-      const { awaitsAcceptance, ...columns } = rest;
+      const { unsaidNeed, ...columns } = rest;
       const thread = toThread(columns);
       const live = liveRunsOf.get(thread.id) ?? [];
       const asking = live.find(({ ask }) => ask !== null);
@@ -149,13 +156,12 @@ export function selectThreadRows(
       const goesOn = whatGoesOn(thread.id, live);
       const need = attentionOf(thread.id, latest, classification);
       // Whether the result holds is seen once nothing follows it.
-      const asked = need === "review" && goesOn ? null : need;
-      const isForAcceptance = awaitsAcceptance === 1 && !asked && !goesOn;
-      const attention = isForAcceptance ? "review" : asked;
-      const attentionSummary = isForAcceptance ? ACCEPTANCE : attention && responseAttentionSummary(classification);
+      const attention = need === "review" && goesOn ? null : need;
+      const asked = { attention, attentionSummary: attention && responseAttentionSummary(classification) };
+      const unsaid = attention || goesOn ? undefined : UNSAID_NEEDS[unsaidNeed as string];
       return {
         ...thread,
-        latestRun: runId === null ? null : { ...latest, attention, attentionSummary },
+        latestRun: runId === null ? null : { ...latest, ...asked, ...unsaid },
         hasRecap: hasRecap === 1,
         liveRunCount: live.length,
         goesOn,

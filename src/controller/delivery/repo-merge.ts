@@ -13,6 +13,7 @@ import { sentenceOf } from "../base/sentence-of.ts";
 import type { Delivery } from "../storage/delivery/delivery.ts";
 import type { CommittedFiles, PendingMerge, ThreadBranch } from "../storage/delivery/delivery-records.ts";
 import { checkedOutBranch, commitOf } from "../workspace/git/branch-standing.ts";
+import { hasAllOf } from "../workspace/git/trial-merge.ts";
 import type { Checkpoint } from "../workspace/records.ts";
 import { startFromCommitted } from "./applied-start.ts";
 import type { BaseConflict, BaseUpdated, BaseUpdateRequest } from "./base-update.ts";
@@ -132,7 +133,8 @@ export class RepoMerge {
     if (!tip || !target || (await commitOf(repoRoot, `refs/heads/${branchName}`)) !== tip) return null;
     const work = { repoRoot, target, tip, isOwn: (sha: string) => delivery.ownsCommit(threadId, sha) };
     const from = await droppedBase(work);
-    if (!from) return null;
+    const head = from && (await commitOf(repoRoot, `refs/heads/${target}`));
+    if (!head || (await hasAllOf(repoRoot, head, tip))) return null;
     const dropped = `${target} no longer has the commit ${from.slice(0, 12)} that this thread began from.`;
     const lookedAt = await diskTime(await scratchRoot());
     const reason = await this.#whyNotUpdated(threadId, context);
@@ -143,7 +145,7 @@ export class RepoMerge {
       ...{
         scratchRoot: await scratchRoot(),
         from,
-        to: (await commitOf(repoRoot, `refs/heads/${target}`))!,
+        to: head,
         tip,
         unasked,
       },
@@ -382,7 +384,7 @@ export class RepoMerge {
   }
 
   #isBeingResolved({ runId }: PendingMerge): boolean {
-    const run = runId === null ? null : this.#options.controller.runs.find(runId);
+    const run = runId === null ? null : this.#options.controller.runs.latestFor(runId);
     return run !== null && !hasEnded(run.status);
   }
 

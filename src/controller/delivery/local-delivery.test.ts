@@ -119,6 +119,27 @@ test("what a hook refuses goes back to the agent three times, and is committed w
   expect(await refusals()).toEqual([null, null]);
 });
 
+test("a repair that failed leads on once it is sent again, and none begins by itself where agents only answer", async () => {
+  const { controller, copy, delivery, root, state, threadId } = await deliveredThread({ "": { a: "1\n" } });
+  const hook = '#!/bin/sh\nif [ -e ugly ]; then echo "ugly: no"; exit 1; fi\n';
+  await writeFile(join(root, ".git/hooks/pre-commit"), hook, { mode: 0o755 });
+  await change(copy, { ugly: "1\n" });
+  controller.threads.setMode(threadId, "asking");
+  const refused = { status: "hook-failed", followUpRunId: null };
+  expect(await delivery.commit(threadId, { unasked: true })).toMatchObject({ results: [refused] });
+
+  await delivery.commit(threadId);
+  const { runs } = controller;
+  const repair = () => runs.listForThread(threadId).at(-1)!.id;
+  for (const status of ["preparing", "error"] as const) runs.transition(repair(), status);
+  expect(await delivery.afterRun(threadId)).toBeNull();
+  controller.repeat(repair());
+  await change(copy, { ugly: null, pretty: "1\n" });
+  for (const status of ["preparing", "running", "done"] as const) runs.transition(repair(), status);
+  expect(await delivery.afterRun(threadId)).toMatchObject({ results: [{ status: "committed" }] });
+  expect((await state())[0]).toMatchObject({ uncommitted: false, refusal: null });
+});
+
 test("what hooks make of a commit comes into the copy too, but for what an agent has changed since", async () => {
   const writeMessage = vi.fn(async () => null);
   const thread = await deliveredThread({ "": { hats: "wool\n", caps: "1\n" } }, { writeMessage });

@@ -164,7 +164,7 @@ export class LocalDelivery {
         // commits while it works reads what the hook said by itself.
         if (!options.runId)
           for (const [index, result] of results.entries())
-            results[index] = await this.#repo(result.dir).followUp(threadId, result);
+            results[index] = await this.#repo(result.dir).followUp(threadId, result, options);
       }
       // Hooks take long, and the person may have changed files meanwhile.
       await this.look(threadId);

@@ -12,8 +12,10 @@ import { hasEnded } from "#shared/product/run-status.ts";
 import { WORKSPACE_PATH_MAX } from "#shared/workspace/paths.ts";
 import { lookAt } from "../base/paths.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
+import type { DeliveryRun } from "../facade/automation-runs.ts";
 import type { Delivery } from "../storage/delivery/delivery.ts";
 import type { ThreadBranch } from "../storage/delivery/delivery-records.ts";
+import type { Run } from "../storage/runs/run.ts";
 import { Settings } from "../storage/settings.ts";
 import { repoChanges } from "../workspace/copies/repo-checkpoint.ts";
 import type { ListedChanges } from "../workspace/files/changes.ts";
@@ -86,7 +88,7 @@ export class RepoDelivery {
       },
       commit: (threadId, options) => this.commit(threadId, options),
       isBusy: (threadId) => this.#isBusy(threadId),
-      submitFollowUp: (threadId, runId, prompt) => this.#submitFollowUp(threadId, runId, prompt),
+      submitFollowUp: (threadId, runId, prompt) => this.#submitFollowUp({ threadId, runId, prompt }),
     });
   }
 
@@ -212,6 +214,7 @@ export class RepoDelivery {
    */
   async commit(threadId: string, options: CommitOptions & { changes?: ListedChanges } = {}): Promise<CommitResult> {
     const { changed, dir, hold } = this.#options;
+    this.#forgetFailedRun(threadId);
     const committing = this.#beside(threadId, (context) => this.#commit(threadId, context, options));
     this.#committing.set(threadId, committing);
     changed(threadId);
@@ -332,9 +335,13 @@ export class RepoDelivery {
 
   /**
    * Goes on from a commit: a merge that waited for it lands, and what the person's hooks refused goes back to the agent,
-   * unless that was tried often enough. The commit is made again after that run.
+   * unless that was tried often enough. The commit is made again after that run. `unasked`: nobody had pressed for it.
    */
-  async followUp(threadId: string, result: CommitResult, attempt = 1): Promise<CommitResult> {
+  async followUp(
+    threadId: string,
+    result: CommitResult,
+    { attempt = 1, unasked = false }: { attempt?: number | undefined; unasked?: boolean } = {},
+  ): Promise<CommitResult> {
     if (result.status === "committed") await this.#merges.resumeLanding(threadId);
     if (result.status !== "hook-failed" || !result.fixable) return result;
     const { blockedBy, output } = result;
@@ -349,7 +356,8 @@ export class RepoDelivery {
     this.#delivery.setRecommit(threadId, runId, attempt);
     try {
       const { autoCommit } = this.#options.controller.threads.get(threadId).deliverySettings;
-      this.#submitFollowUp(threadId, runId, commitGateHookMessage(output, blockedBy, { autoCommit }));
+      const prompt = commitGateHookMessage(output, blockedBy, { autoCommit });
+      this.#submitFollowUp({ threadId, runId, prompt, unasked });
       const handedOff = { ...result, followUpRunId: runId };
       this.#remember(threadId, handedOff);
       return handedOff;
@@ -374,9 +382,10 @@ export class RepoDelivery {
 
   async #afterResolution(threadId: string, runId: string): Promise<CommitResult | null> {
     const { controller, log } = this.#options;
-    const run = controller.runs.find(runId);
+    const run = controller.runs.latestFor(runId);
     if (!run) await this.#merges.merge(threadId); // The process ended before it was asked for.
-    if (!run || !hasEnded(run.status) || !this.#delivery.takeMergingRun(threadId, runId)) return null;
+    if (!run || !hasEnded(run.status) || this.#mayBeRepeated(run)) return null;
+    if (!this.#delivery.takeMergingRun(threadId, runId)) return null;
     if (run.status === "done") return this.#commitAfter(threadId);
     this.#merges.giveUpLanding(threadId);
     log(`Merge-resolution run ${runId} did not finish cleanly; the merge stays pending.`);
@@ -385,8 +394,8 @@ export class RepoDelivery {
 
   async #afterRepair(threadId: string, runId: string): Promise<CommitResult | null> {
     const { controller, log } = this.#options;
-    const run = controller.runs.find(runId);
-    if (run && !hasEnded(run.status)) return null;
+    const run = controller.runs.latestFor(runId);
+    if (run && (!hasEnded(run.status) || this.#mayBeRepeated(run))) return null;
     const attempt = this.#delivery.takeRecommit(threadId, runId);
     if (attempt === null) return null;
     // Without a run the process ended before it was asked for.
@@ -396,9 +405,28 @@ export class RepoDelivery {
     return null;
   }
 
+  /** Whether the run has failed, and the person may still send it again, since no later one has gone on with the files. */
+  #mayBeRepeated({ id, status, threadId }: Run): boolean {
+    if (status === "done") return false;
+    const runs = this.#options.controller.runs.listForThread(threadId);
+    const later = runs.slice(runs.findIndex((run) => run.id === id) + 1);
+    return !later.some((run) => run.status === "done" && run.mode === "implementing");
+  }
+
+  /** Whoever commits otherwise goes on without the run that was to make that possible, and failed. */
+  #forgetFailedRun(threadId: string): void {
+    const { merging, recommitRunId } = this.#delivery.branch(threadId) ?? {};
+    const runId = merging?.runId ?? recommitRunId;
+    const run = runId ? this.#options.controller.runs.latestFor(runId) : null;
+    if (!runId || !run || !this.#mayBeRepeated(run) || !hasEnded(run.status)) return;
+    this.#delivery.takeMergingRun(threadId, runId);
+    this.#delivery.takeRecommit(threadId, runId);
+    this.#merges.giveUpLanding(threadId);
+  }
+
   /** Commits what a run was asked for. A merge that waits for it lands only when that leads to a commit. */
   async #commitAfter(threadId: string, attempt?: number): Promise<CommitResult> {
-    const result = await this.followUp(threadId, await this.commit(threadId, { unasked: true }), attempt);
+    const result = await this.followUp(threadId, await this.commit(threadId, { unasked: true }), { attempt });
     const isGoingOn = result.status === "hook-failed" && result.followUpRunId !== null;
     if (!isGoingOn) this.#merges.giveUpLanding(threadId);
     return result;
@@ -426,10 +454,10 @@ export class RepoDelivery {
   }
 
   /** Gives the thread a run that makes a delivery possible. */
-  #submitFollowUp(threadId: string, runId: string, prompt: string): void {
+  #submitFollowUp({ prompt, ...run }: DeliveryRun): void {
     const { controller, dir } = this.#options;
     const where = dir && `Repository: ${dir}. Work only in this repository's copy under ${dir}/.\n\n`;
-    controller.submitDeliveryRun({ runId, threadId, prompt: where + prompt });
+    controller.submitDeliveryRun({ ...run, prompt: where + prompt });
   }
 }
 

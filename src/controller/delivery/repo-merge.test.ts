@@ -65,7 +65,7 @@ test("a merged file whose line ends Git has converted is no change of the thread
 
 test("conflicts are resolved in the thread, and the merge that was asked for lands by itself", async () => {
   const thread = await behind({ "hats.txt": "straw\n" });
-  const { controller, copy, delivery, git, log, root, state, threadId } = thread;
+  const { controller, copy, delivery, git, root, state, threadId } = thread;
   const before = git("", "for-each-ref");
   expect(await delivery.merge(threadId, "")).toMatchObject({ status: "resolving" });
   expect(git("", "for-each-ref")).toBe(before);
@@ -92,7 +92,20 @@ test("conflicts are resolved in the thread, and the merge that was asked for lan
   expect(await readFile(join(root, "hats.txt"), "utf8")).toBe("felt and straw\n");
   expect(git("", "log", "-1", "--format=%s", "main")).toMatch(/^Merge branch 'main' into tarn\//);
   expect((await state())[0]).toMatchObject({ uncommitted: false, merge: { state: "merged" } });
-  expect(log).toEqual(Array(2).fill(expect.stringContaining("did not finish cleanly")));
+});
+
+test("conflicts whose resolution failed are resolved by the run that is sent in its place, and then merged", async () => {
+  const thread = await behind({ "hats.txt": "straw\n" });
+  const { controller, copy, delivery, git, state, threadId } = thread;
+  await delivery.merge(threadId, "");
+  endRun(thread, "error");
+  await delivery.afterRun(threadId);
+  controller.repeat(controller.runs.listForThread(threadId).at(-1)!.id);
+  expect((await state())[0]!.merge).toMatchObject({ message: expect.stringContaining("are being resolved") });
+  await change(copy, { "hats.txt": "felt and straw\n" });
+  endRun(thread, "done");
+  expect(await delivery.afterRun(threadId)).toMatchObject({ results: [{ status: "committed" }] });
+  expect(git("", "show", "main:hats.txt")).toBe("felt and straw");
 });
 
 test.each([["amended"], ["thrown away"]])(

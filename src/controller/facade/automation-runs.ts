@@ -37,6 +37,15 @@ export type WakeupFire = {
   claim(): boolean;
 };
 
+/** What the delivery of a thread's work needs an agent for. */
+export type DeliveryRun = {
+  runId: string;
+  threadId: string;
+  prompt: string;
+  /** It follows from what the application did by itself. */
+  unasked?: boolean;
+};
+
 export type ReviewFix = {
   runId: string;
   reviewedRunId: string;
@@ -137,9 +146,10 @@ export class AutomationRuns {
   }
 
   /** Accepts what the delivery of the thread's work needs an agent for, with the model of the thread's latest prompt. */
-  submitDeliveryRun({ runId, threadId, prompt }: { runId: string; threadId: string; prompt: string }): void {
-    const { admission, runs } = this.#options;
+  submitDeliveryRun({ prompt, runId, threadId, unasked }: DeliveryRun): void {
+    const { admission, runs, threads } = this.#options;
     admission.assertOpen();
+    if (unasked && isReadOnlyThread(threads.get(threadId).modeSetting)) throw new HeldByMode();
     const intent = runIntentSchema.parse({ prompt, mode: "implementing", ...this.#latestModel(threadId) });
     this.#accept(threadId, () => runs.insertAutomation(runId, threadId, intent, { kind: "delivery" }));
   }

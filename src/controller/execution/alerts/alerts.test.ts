@@ -6,6 +6,7 @@ import { planWakeup } from "#lib/thread-wakeups/plan.ts";
 import { threadSubject } from "#shared/notifications/subjects.ts";
 import { task, temporaryRuns } from "#test/runs.ts";
 import { ThreadHolds } from "../../base/thread-holds.ts";
+import { Delivery } from "../../storage/delivery/delivery.ts";
 import { UncommittedThreads } from "../../storage/delivery/uncommitted-threads.ts";
 import { Notifications } from "../../storage/notifications.ts";
 import { Projects } from "../../storage/projects.ts";
@@ -15,6 +16,7 @@ import { Settings } from "../../storage/settings.ts";
 import { LocalThreadWakeups } from "../../storage/thread-wakeups.ts";
 import { commitThreadFork, planThreadFork } from "../../storage/threads/thread-fork.ts";
 import { Threads } from "../../storage/threads/threads.ts";
+import { Workspaces } from "../../storage/workspaces.ts";
 import { ActivityHub } from "../../streams/activity-hub.ts";
 import { AlertSender } from "./alert-sender.ts";
 import { RunNotifier } from "./run-notifier.ts";
@@ -180,6 +182,19 @@ test("work that a repair could not get committed needs the person", async () => 
   expect(shown).toMatchObject([
     { title: "Tarn needs you to act", body: '"Cart": See why its changes could not be committed.' },
   ]);
+});
+
+test("a repair that failed is told, though its commit waits for the person to send it again", async () => {
+  const { database, runs, end, threadId, notifier, inbox } = await open();
+  const repair = database.transaction(() =>
+    runs.insertAutomation(randomUUID(), threadId, { prompt: "Fix it", mode: "implementing" }, { kind: "delivery" }),
+  ).run;
+  const delivery = new Delivery({ database, workspaces: new Workspaces(database) });
+  delivery.reserveBranch(threadId, "tarn/hats", "a".repeat(40));
+  delivery.setRecommit(threadId, repair.id, 1);
+  end(repair, "error");
+  notifier.lookThread(threadId);
+  expect(inbox()).toEqual(["Tarn — run failed"]);
 });
 
 test("a waiting prompt that the person takes back does not hide the end of the work", async () => {

@@ -198,8 +198,9 @@ export class RunNotifier {
     return run.status === "error" || this.#needOf(run).attention ? "tell" : "again";
   }
 
-  /** Whether the thread's delivery waits for what this run was to repair. */
-  #isDelivered({ id, threadId }: Run): boolean {
+  /** Whether the thread's delivery goes on from what this run has repaired. */
+  #isDelivered({ id, status, threadId }: Run): boolean {
+    if (status !== "done") return false;
     const branch = "SELECT 1 FROM thread_branches WHERE thread_id = ? AND ? IN (recommit_run_id, merging_run_id)";
     return this.#sqlite.prepare(branch).get(threadId, id) !== undefined;
   }

@@ -4,11 +4,12 @@ import type { Goal } from "../../storage/goals/goal.ts";
 
 /** Why nothing works on a goal that is pursued; null while something does. */
 export function standstillOf(
-  { goals, holds, runs, wakeups }: Pick<Controller, "goals" | "holds" | "runs" | "wakeups">,
+  { goals, runs, threads }: Pick<Controller, "goals" | "runs" | "threads">,
   { id, state, threadId }: Goal,
 ): GoalStandstill | null {
-  if (state !== "pursuing" || holds.isHeld(threadId) || runs.hasActive(threadId)) return null;
-  if (wakeups.awaited(threadId)) return "waits";
+  if (state !== "pursuing") return null;
+  const { goesOn } = threads.row(threadId);
+  if (goesOn) return goesOn === "later" ? "waits" : null;
   const latest = runs.listForThread(threadId).at(-1);
   if (latest?.status === "error") return "failed";
   if (latest?.status === "cancelled") return "stopped";

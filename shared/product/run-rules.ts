@@ -16,41 +16,58 @@ export type RunRules = {
    * person is told and decides.
    */
   cutOff: "waits" | "again" | "told";
+  /**
+   * By the thread's later runs: prompt and answer are told again, or only what it found, or a search finds them, or
+   * nothing, since what came of it stands elsewhere.
+   */
+  recalled: "whole" | "result" | "by search" | "not";
 };
 
 export const RUN_RULES = {
   /** What the person asks a thread for. */
-  prompt: { words: "person", inAskOrPlan: "own mode", notReady: "ends", cutOff: "told" },
+  prompt: { words: "person", inAskOrPlan: "own mode", notReady: "ends", cutOff: "told", recalled: "whole" },
   /** The next turn toward a thread's goal. */
-  "goal-turn": { words: "tarnwick", inAskOrPlan: "held", notReady: "waits", cutOff: "again" },
+  "goal-turn": { words: "tarnwick", inAskOrPlan: "held", notReady: "waits", cutOff: "again", recalled: "whole" },
   /** Proves one criterion of a goal. */
-  "goal-check": { words: "tarnwick", inAskOrPlan: "own mode", notReady: "ends", cutOff: "told" },
+  "goal-check": { words: "tarnwick", inAskOrPlan: "own mode", notReady: "ends", cutOff: "told", recalled: "not" },
   /** A review, and each of its reviewers. */
-  review: { words: "tarnwick", inAskOrPlan: "own mode", notReady: "ends", cutOff: "told" },
+  review: { words: "tarnwick", inAskOrPlan: "own mode", notReady: "ends", cutOff: "told", recalled: "result" },
   /** Repairs what a review found. */
-  "review-fix": { words: "tarnwick", inAskOrPlan: "held", notReady: "waits", cutOff: "waits" },
+  "review-fix": { words: "tarnwick", inAskOrPlan: "held", notReady: "waits", cutOff: "waits", recalled: "whole" },
   /** What the person asks beside a thread's work. */
-  "side-question": { words: "person", inAskOrPlan: "own mode", notReady: "ends", cutOff: "told" },
+  "side-question": {
+    words: "person",
+    inAskOrPlan: "own mode",
+    notReady: "ends",
+    cutOff: "told",
+    recalled: "by search",
+  },
   /** A model's answer to a comment that mentions it. */
-  "comment-answer": { words: "tarnwick", inAskOrPlan: "own mode", notReady: "ends", cutOff: "told" },
+  "comment-answer": {
+    words: "tarnwick",
+    inAskOrPlan: "own mode",
+    notReady: "ends",
+    cutOff: "told",
+    recalled: "by search",
+  },
   /** Writes the message of a commit. */
-  "commit-message": { words: "tarnwick", inAskOrPlan: "own mode", notReady: "ends", cutOff: "told" },
+  "commit-message": { words: "tarnwick", inAskOrPlan: "own mode", notReady: "ends", cutOff: "told", recalled: "not" },
   /** Repairs what a commit hook refused, or resolves the conflicts of a merge. */
-  delivery: { words: "tarnwick", inAskOrPlan: "writes", notReady: "ends", cutOff: "waits" },
+  delivery: { words: "tarnwick", inAskOrPlan: "writes", notReady: "ends", cutOff: "waits", recalled: "whole" },
   /** A thread that wakes up, or does what it was scheduled for. */
-  wakeup: { words: "tarnwick", inAskOrPlan: "own mode", notReady: "waits", cutOff: "again" },
+  wakeup: { words: "tarnwick", inAskOrPlan: "own mode", notReady: "waits", cutOff: "again", recalled: "whole" },
   /** Answers what happened to a pull request. */
-  "github-answer": { words: "tarnwick", inAskOrPlan: "writes", notReady: "waits", cutOff: "again" },
+  "github-answer": { words: "tarnwick", inAskOrPlan: "writes", notReady: "waits", cutOff: "again", recalled: "whole" },
   /** Revises a page as its reader asked. */
-  "page-revision": { words: "tarnwick", inAskOrPlan: "own mode", notReady: "ends", cutOff: "waits" },
+  "page-revision": { words: "tarnwick", inAskOrPlan: "own mode", notReady: "ends", cutOff: "waits", recalled: "whole" },
   /** A specialist's turn in the forum, which the forum begins anew. */
-  specialist: { words: "tarnwick", inAskOrPlan: "own mode", notReady: "ends", cutOff: "told" },
+  specialist: { words: "tarnwick", inAskOrPlan: "own mode", notReady: "ends", cutOff: "told", recalled: "whole" },
   /** Tarn's turn in its conversation, which that begins anew. */
-  tarn: { words: "tarnwick", inAskOrPlan: "own mode", notReady: "ends", cutOff: "told" },
+  tarn: { words: "tarnwick", inAskOrPlan: "own mode", notReady: "ends", cutOff: "told", recalled: "whole" },
   /** What Tarn asks a thread of its own for. There it speaks for the person. */
-  "tarn-work": { words: "person", inAskOrPlan: "own mode", notReady: "ends", cutOff: "told" },
+  "tarn-work": { words: "person", inAskOrPlan: "own mode", notReady: "ends", cutOff: "told", recalled: "whole" },
   /** What a run has another agent do for it, and which ends with that run. */
-  "sub-agent": { words: "tarnwick", inAskOrPlan: "own mode", notReady: "ends", cutOff: "told" },
+  "sub-agent": { words: "tarnwick", inAskOrPlan: "own mode", notReady: "ends", cutOff: "told", recalled: "not" },
 } as const satisfies Record<string, RunRules>;
 
 /**

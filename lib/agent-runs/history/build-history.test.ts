@@ -10,11 +10,15 @@ const answered = (text: string): TarnEvent => ({
   data: { partId: "p", type: "text", text, final: true },
 });
 const runs = (count: number, answer = "ok"): HistoryRun[] =>
-  Array.from({ length: count }, (_, index) => ({
-    id: `r${index}`,
-    prompt: index % 3 === 1 ? `never ${index}` : `prompt ${index}`,
-    transcript: project([answered(answer)]),
-  }));
+  Array.from({ length: count }, (_, index) => {
+    const prompt = index % 3 === 1 ? `never ${index}` : `prompt ${index}`;
+    return {
+      id: `r${index}`,
+      prompt,
+      transcript: project([answered(answer)]),
+      asked: [{ runId: `r${index}`, prompt }],
+    };
+  });
 const window = resolveHistoryWindow();
 
 test("few runs are replayed whole, many are handed over to be summarised", () => {
@@ -22,7 +26,7 @@ test("few runs are replayed whole, many are handed over to be summarised", () =>
   expect(small.map(({ source }) => source)).toEqual(Array(20).fill("thread-history"));
 
   const prior = runs(30, "x".repeat(90_000));
-  const context = { pinCandidates: prior.map(({ id, prompt }) => ({ runId: id, prompt })) };
+  const context = { turns: prior };
   const sources = buildLocalHistory(prior, { visionCapable: false, window, context }).map(({ source }) => source);
   expect(sources.indexOf("thread-history-pinned")).toBe(44);
   expect(sources.filter((source) => source === "thread-history")).toHaveLength(16);

@@ -22,6 +22,9 @@ const MAX_PIN_CANDIDATES = 300;
 /** Without it the next agent would take the prompt for an open request. */
 const LEFT_UNDONE = "(Stopped or never started; do nothing for it unless asked again.)";
 
+/** The person may ask about "the second one". */
+const REVIEWED = "[Other agents reviewed this work. The person sees their findings in this order.]\n";
+
 export type HistoryOptions = {
   visionCapable: boolean;
   context?: HistoryContext | undefined;
@@ -39,7 +42,7 @@ export function buildLocalHistory(prior: readonly HistoryRun[], options: History
     plan,
     handoff: context?.boundary && renderContextHandoff(context.boundary.id, context.boundary.handoff),
     summary: context?.seed?.text,
-    pinCandidates: pinsBefore(oldest?.runId, context?.pinCandidates ?? []),
+    pinCandidates: pinsBefore(oldest?.runId, context?.turns ?? []),
     annotation: context?.annotation,
   });
 }
@@ -90,7 +93,10 @@ export function historyGroups(
     const assistant: HistoryMessage[] = text
       ? [{ role: "assistant", text, runId: run.id, ...(messages.length > 0 && { messages }) }]
       : [];
-    return { runId: run.id, messages: [...(user ? [user] : []), ...assistant] };
+    const review: HistoryMessage[] = run.reviewFindings
+      ? [{ role: "assistant", text: REVIEWED + run.reviewFindings, runId: run.id }]
+      : [];
+    return { runId: run.id, messages: [...(user ? [user] : []), ...assistant, ...review] };
   });
 }
 
@@ -99,10 +105,10 @@ export function finalMessageOf({ transcript }: Pick<HistoryRun, "transcript">): 
   return transcript.result?.finalMessage?.trim() ?? "";
 }
 
-function pinsBefore(runId: string | undefined, candidates: HistoryContext["pinCandidates"]) {
-  const place =
-    runId === undefined ? candidates.length : candidates.findIndex((candidate) => candidate.runId === runId);
-  return candidates.slice(0, Math.max(0, place)).slice(-MAX_PIN_CANDIDATES);
+function pinsBefore(runId: string | undefined, turns: HistoryContext["turns"]) {
+  const place = runId === undefined ? turns.length : turns.findIndex(({ id }) => id === runId);
+  const asked = turns.slice(0, Math.max(0, place)).flatMap((turn) => turn.asked);
+  return asked.slice(-MAX_PIN_CANDIDATES);
 }
 
 /** What came before a run began its fresh context window is in the window's notes. */

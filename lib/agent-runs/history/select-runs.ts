@@ -8,13 +8,17 @@ export type HistoryRun = {
   id: string;
   prompt: string;
   transcript: TranscriptState;
+  /** What the person said in its turn: its prompt, unless the application wrote that, and what they told it at work. */
+  asked: readonly PinCandidate[];
   /** It was stopped or failed, perhaps before it began. */
   cutShort?: boolean;
   attachments?: readonly ModelAttachment[];
   /** The files of the prompts that the run took in while it worked. */
   injected?: readonly { runId: string; attachments: readonly ModelAttachment[] }[];
   /** What it committed, for a run that left no answer. */
-  commitSummary?: string;
+  commitSummary?: string | undefined;
+  /** What a review of its work found. */
+  reviewFindings?: string | undefined;
 };
 
 /** Where a run began a fresh context window. */
@@ -41,12 +45,13 @@ export type StoredSeed = {
 export type HistoryContext = {
   boundary?: StoredBoundary | undefined;
   seed?: StoredSeed | undefined;
-  pinCandidates: readonly PinCandidate[];
+  /** The runs since then, each with what the person said in its turn. */
+  turns: readonly Pick<HistoryRun, "id" | "asked">[];
   annotation?: string | undefined;
 };
 
 /** Chooses which of a thread's finished runs, oldest first, are replayed, and what stands for the others. */
-export function selectLocalHistoryRuns<Run extends { id: string; prompt: string }>(
+export function selectLocalHistoryRuns<Run extends Pick<HistoryRun, "id" | "asked">>(
   finished: readonly Run[],
   stored: { boundary?: StoredBoundary | undefined; seed?: StoredSeed | undefined },
   { fetchCap }: { fetchCap: number },
@@ -59,8 +64,7 @@ export function selectLocalHistoryRuns<Run extends { id: string; prompt: string 
   const seed = seedAt < 0 ? undefined : chosen;
 
   const runs = finished.slice(Math.max(boundaryAt, seedAt, 0)).slice(-fetchCap);
-  const pinCandidates = finished.slice(Math.max(boundaryAt, 0)).map(({ id, prompt }) => ({ runId: id, prompt }));
-  return { runs, context: { boundary, seed, pinCandidates } };
+  return { runs, context: { boundary, seed, turns: finished.slice(Math.max(boundaryAt, 0)) } };
 }
 
 /** A summary that is older than the latest fresh window says nothing that the window's notes do not. */

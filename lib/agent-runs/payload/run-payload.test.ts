@@ -156,7 +156,7 @@ test("a provider is asked to work faster only in its own words", () => {
 test("what is built is what an engine reads, and the same input gives the same text", () => {
   const answer: TarnEvent = { kind: "message.part", data: { partId: "p", type: "text", text: "ok", final: true } };
   for (const input of [inFolder, inContainer, onOllama]) {
-    const prior = [{ id: "r0", prompt: "Before", transcript: project([answer]) }];
+    const prior = [{ id: "r0", prompt: "Before", transcript: project([answer]), asked: [] }];
     const { payload } = buildRunPayload({ ...input, prior });
     expect(runPayloadSchema.parse({ ...payload, answerPath: "/a" }).input.contextMessages[0]?.text).toBe("Before");
     expect(buildRunPayload({ ...input, prior }).payload.input.systemPrompt).toBe(payload.input.systemPrompt);

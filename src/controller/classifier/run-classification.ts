@@ -4,6 +4,7 @@ import type { Log } from "#lib/log.ts";
 import { runModeSchema } from "#shared/product/conversation.ts";
 import { inTime } from "#shared/waiting.ts";
 import type { Database } from "../storage/database.ts";
+import { askedOfRun } from "../storage/runs/asked-by-person.ts";
 import type { Run } from "../storage/runs/run.ts";
 import { IS_MAIN_RUN, IS_NO_ASIDE } from "../storage/runs/run-kinds.ts";
 import type { Runs } from "../storage/runs/runs.ts";
@@ -77,7 +78,7 @@ export class RunClassification {
         if (run?.status !== "done" || run.responseClassification !== null) return;
         const verdict = await classifier.classifyResponse(run, {
           response: finalMessage,
-          userPrompt: run.intent.prompt,
+          userPrompt: askedOfRun(this.#options.database, run),
           mode: runModeSchema.safeParse(run.mode).data ?? "implementing",
           openPullRequests: this.#openPullRequests(run.threadId),
         });

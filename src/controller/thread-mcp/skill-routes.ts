@@ -6,9 +6,8 @@ import { parseBody } from "./host/http-error.ts";
 import type { Route } from "./host/routes.ts";
 import { toolRoute } from "./host/routes.ts";
 
-/** Lets agents find, load and read the skills of their run, given those that go with a prompt. */
-export function skillRoutes(skillsFor: (prompt: string) => readonly Skill[]): Route[] {
-  const skillsOf = ({ run }: Caller) => skillsFor(run.intent.prompt);
+/** Lets agents find, load and read the skills of their run. */
+export function skillRoutes(skillsOf: (caller: Caller) => readonly Skill[]): Route[] {
   return [
     toolRoute("POST /api/thread-mcp/skill-search", (caller, body) => {
       const query = parseBody(skillSearchBody, body);

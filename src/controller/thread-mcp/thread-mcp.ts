@@ -4,8 +4,8 @@ import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { Controller } from "../facade/controller.ts";
 import { ContextWindows } from "../storage/history/context-windows.ts";
 import type { ThreadHistory } from "../storage/history/thread-history.ts";
+import { askedByPerson, askedOfRun } from "../storage/runs/asked-by-person.ts";
 import type { Run } from "../storage/runs/run.ts";
-import { IS_MAIN_RUN } from "../storage/runs/run-kinds.ts";
 import type { LocalWorkerControls } from "../storage/worker-controls.ts";
 import type { LocalVideoTools } from "../video/video-tools.ts";
 import { artifactRoutes } from "./artifact-routes.ts";
@@ -112,7 +112,7 @@ export class ThreadMcpService {
 
   constructor(options: ThreadMcpServiceOptions) {
     const { cancelRun, changed, controller, delivery, github, history, log, previewCommands, sandbox } = options;
-    const { wakeupsChanged, workerControls } = options;
+    const { skillsFor, wakeupsChanged, workerControls } = options;
     const { attachments, database, goals, runMedia, runs } = controller;
     const pullRequests = (threadId: string) => controller.delivery.allPullRequests(threadId);
     this.#options = options;
@@ -142,7 +142,7 @@ export class ThreadMcpService {
       ...(cancelRun ? tarnRoutes({ controller, cancelRun }) : []),
       ...(delivery ? deliveryRoutes(delivery) : []),
       ...(github ? githubRoutes({ github, pullRequests }) : []),
-      ...(options.skillsFor ? skillRoutes(options.skillsFor) : []),
+      ...(skillsFor ? skillRoutes(({ run }) => skillsFor(askedOfRun(database, run))) : []),
       ...(options.video ? videoRoutes(options.video) : []),
       ...(wakeupsChanged ? wakeupRoutes({ wakeups: controller.wakeups, changed, wakeupsChanged }) : []),
       ...(this.#sandboxTools?.routes ?? []),
@@ -224,12 +224,6 @@ export class ThreadMcpService {
 
   /** What the person asked for last, as a run that the application started needs to know. */
   #latestHumanPrompt({ threadId, submittedAt }: Run): { runId: string; prompt: string } | undefined {
-    return this.#options.controller.database.sqlite
-      .prepare(
-        `SELECT id AS runId, prompt FROM runs
-         WHERE thread_id = ? AND ${IS_MAIN_RUN} AND prompt_origin = 'manual' AND submitted_at <= ?
-         ORDER BY submitted_at DESC, rowid DESC LIMIT 1`,
-      )
-      .get(threadId, submittedAt) as { runId: string; prompt: string } | undefined;
+    return askedByPerson(this.#options.controller.database, threadId).findLast(({ at }) => at <= submittedAt);
   }
 }

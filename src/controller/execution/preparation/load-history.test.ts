@@ -1,15 +1,18 @@
 import { randomUUID } from "node:crypto";
 import { expect, test, vi } from "vitest";
+import type { RunIntent } from "#ipc/runs.ts";
 import { buildLocalHistory } from "#lib/agent-runs/history/build-history.ts";
 import { stagedFile } from "#test/runs.ts";
 import { temporaryThreads } from "#test/threads.ts";
 import { insertAttachmentRows, RunAttachments } from "../../storage/attachments.ts";
 import { ThreadComments } from "../../storage/comments/thread-comments.ts";
+import { RunArtifacts } from "../../storage/run-artifacts.ts";
+import { askedOfRun } from "../../storage/runs/asked-by-person.ts";
 import { createSqliteRunBus } from "../../streams/run-bus.ts";
 import { loadLocalHistory } from "./load-history.ts";
 
 async function threadToRead() {
-  const { database, runs, set, start } = await temporaryThreads();
+  const { database, runs, set, start, submit } = await temporaryThreads();
   const log = vi.fn();
   const deps = {
     database,
@@ -25,7 +28,12 @@ async function threadToRead() {
     log,
     threadId,
     firstRun,
+    runs,
     set,
+    submit: (prompt: string, more: Partial<RunIntent> = {}) => submit(threadId, { prompt, ...more }),
+    /** A prompt that the application writes. */
+    goalTurn: (prompt: string) =>
+      database.transaction(() => runs.insertAutomation(randomUUID(), threadId, { prompt }, { kind: "goal-turn" })).run,
     /** What the next run is told. */
     async history() {
       const { prior, historyContext: context } = (await loadLocalHistory(deps, { threadId }))!;
@@ -50,6 +58,37 @@ test("a prompt that was stopped before anything came of it is no open request", 
     ["user", "Go"],
     ["assistant", undone],
   ]);
+});
+
+test("what the person forbade stays in sight over many turns of a goal, also when they told a run at work", async () => {
+  const { database, firstRun, goalTurn, history, runs, set, submit } = await threadToRead();
+  set(firstRun, "running");
+  const told = submit("Never touch the public API", { queueIntent: "current_work" });
+  database.sqlite.prepare("UPDATE runs SET status = 'done', parent_run_id = ? WHERE id = ?").run(firstRun.id, told.id);
+  set(firstRun, "done");
+  for (let turn = 0; turn < 70; turn++) set(goalTurn("Go on, and always make sure that it works"), "done");
+  const pinned = (await history()).find(({ source }) => source === "thread-history-pinned");
+  expect(pinned?.text.match(/^- .*/gm)).toEqual([
+    `- (earliest excerpt) Go [runId=${firstRun.id}, entryKey=prompt:0]`,
+    `- Never touch the public API [runId=${told.id}, entryKey=prompt:0]`,
+  ]);
+  expect(askedOfRun(database, runs.get(firstRun.id))).toBe("Go\n\nNever touch the public API");
+});
+
+test("what a review found is told after the work that it read, unless its fix tells it all", async () => {
+  const { database, firstRun, history, runs, set, threadId } = await threadToRead();
+  set(firstRun, "done");
+  const task = { prompt: "Look", engineId: "codex:gpt", model: "gpt", botSlug: "code_reviewer" };
+  const review = runs.insertStage({ id: randomUUID(), threadId, parentRunId: firstRun.id, status: "running", ...task });
+  set(review, "done");
+  const artifacts = new RunArtifacts(database);
+  artifacts.upsert(review.id, "code_review.result", { status: "findings", text: "### F1: Off by one  [MAJOR]" });
+  const texts = async () => (await history()).map(({ text }) => text);
+  expect(await texts()).toEqual(["Go", expect.stringContaining("F1: Off by one")]);
+  artifacts.upsert(review.id, "code_review.fix", { runId: "f", findings: [0] });
+  expect(await texts()).toHaveLength(2);
+  artifacts.upsert(review.id, "code_review.fix", { runId: "f" });
+  expect(await texts()).toEqual(["Go"]);
 });
 
 test("the next run reads what the person noted on its thread's wireframes, and what was answered", async () => {

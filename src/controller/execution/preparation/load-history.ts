@@ -3,15 +3,18 @@ import { type HistoryWindow, resolveHistoryWindow } from "#lib/agent-engines/his
 import { finalMessageOf } from "#lib/agent-runs/history/build-history.ts";
 import { type HistoryContext, type HistoryRun, selectLocalHistoryRuns } from "#lib/agent-runs/history/select-runs.ts";
 import type { Log } from "#lib/log.ts";
+import { RUN_RULES } from "#shared/product/run-rules.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
 import type { RunAttachments } from "../../storage/attachments.ts";
 import { wireframeAnnotationContext } from "../../storage/comments/wireframe-annotations.ts";
 import type { Database } from "../../storage/database.ts";
 import { commitSummaries } from "../../storage/history/commit-summaries.ts";
 import { latestCompactionSummary, latestContextWindow } from "../../storage/history/stored-context.ts";
+import { askedByPerson } from "../../storage/runs/asked-by-person.ts";
 import type { Runs } from "../../storage/runs/runs.ts";
 import type { RunBus } from "../../streams/run-bus.ts";
 import { readTranscript } from "../../streams/run-reads.ts";
+import { findingsOfRuns } from "../review/findings-of-runs.ts";
 
 type StoredContext = Parameters<typeof selectLocalHistoryRuns>[1];
 export type LoadedHistory = { prior: HistoryRun[]; historyContext: HistoryContext };
@@ -66,30 +69,46 @@ export async function loadLocalHistory(deps: HistoryDeps, request: HistoryReques
   const commits = or(new Map<string, string>(), "Could not read the thread’s commits for its history.", () =>
     commitSummaries(database, threadId, silent),
   );
+  const findings = or(new Map<string, string>(), "Could not read what reviews found for the thread’s history.", () =>
+    findingsOfRuns(
+      database,
+      prior.map(({ id }) => id),
+    ),
+  );
   const annotation = or(
     "",
     "Could not read the thread’s wireframe annotations; its history is replayed without them.",
     () => wireframeAnnotationContext(database, threadId),
   );
   return {
-    prior: prior.map((run) => {
-      const commitSummary = commits.get(run.id);
-      return commitSummary ? { ...run, commitSummary } : run;
-    }),
+    prior: prior.map((run) => ({
+      ...run,
+      commitSummary: commits.get(run.id),
+      reviewFindings: findings.get(run.id),
+    })),
     historyContext: { ...context, ...(annotation && { annotation }) },
   };
 }
 
-type EarlierRun = Pick<HistoryRun, "id" | "prompt" | "cutShort">;
+type EarlierRun = Pick<HistoryRun, "id" | "prompt" | "cutShort" | "asked">;
 
 /** The thread's runs that have ended, in the order in which they ran. */
-function finishedRuns({ runs }: HistoryDeps, { threadId, beforeRunId, untilUnfinished }: HistoryRequest): EarlierRun[] {
+function finishedRuns(
+  { database, runs }: HistoryDeps,
+  { threadId, beforeRunId, untilUnfinished }: HistoryRequest,
+): EarlierRun[] {
   const inOrder = runs.listForThread(threadId).filter(({ id }) => id !== beforeRunId);
   const unfinished = untilUnfinished ? inOrder.findIndex(({ status }) => !hasEnded(status)) : -1;
   const earlier = unfinished < 0 ? inOrder : inOrder.slice(0, unfinished);
+  const asked = Map.groupBy(askedByPerson(database, threadId), ({ turnId }) => turnId);
   return earlier
-    .filter(({ status }) => hasEnded(status))
-    .map(({ id, intent, status }) => ({ id, prompt: intent.prompt, cutShort: status !== "done" }));
+    .filter(({ kind, status }) => hasEnded(status) && RUN_RULES[kind].recalled === "whole")
+    .map(({ id, intent, status }) => ({
+      id,
+      prompt: intent.prompt,
+      cutShort: status !== "done",
+      asked: asked.get(id) ?? [],
+    }));
 }
 
 async function readRun(deps: HistoryDeps, run: EarlierRun): Promise<HistoryRun> {

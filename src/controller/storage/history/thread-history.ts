@@ -10,7 +10,8 @@ import { cutText } from "#shared/cut-text.ts";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import type { RunAttachments } from "../attachments.ts";
 import type { Database } from "../database.ts";
-import { IS_ENDED } from "../runs/run-kinds.ts";
+import { askedByPerson } from "../runs/asked-by-person.ts";
+import { IS_ENDED, whereRule } from "../runs/run-kinds.ts";
 import { historyReadPage } from "./history-page.ts";
 import {
   HISTORY_GUIDANCE,
@@ -31,7 +32,7 @@ const PREVIEW_CHARS = 800;
 const MAX_TERMS = 12;
 const EXCERPT_TOKENS = 55;
 
-const IS_FINISHED_RUN = `parent_run_id IS NULL AND ${IS_ENDED}`;
+const IS_FINISHED_RUN = `parent_run_id IS NULL AND ${IS_ENDED} AND ${whereRule("recalled", "whole", "by search")}`;
 const CHUNKED_KEY = /^(.*):(\d+)$/s;
 
 type Entry = { role: HistoryRole; body: string; at: string; nextKey: string | null };
@@ -145,15 +146,9 @@ export class ThreadHistory {
   }
 
   #recentPrompts({ threadId }: HistoryScope): RecentPrompt[] {
-    const prompts = this.#database.sqlite
-      .prepare(
-        `SELECT id, prompt, submitted_at AS at FROM runs
-         WHERE thread_id = ? AND parent_run_id IS NULL AND bot_slug IS NULL AND status <> 'queued' AND prompt <> ''
-         ORDER BY submitted_at DESC, rowid DESC LIMIT ?`,
-      )
-      .all(threadId, HISTORY_RECENT_PROMPTS) as { id: string; prompt: string; at: string }[];
-    return prompts.reverse().map(({ id, prompt, at }) => ({
-      runId: id,
+    const prompts = askedByPerson(this.#database, threadId).slice(-HISTORY_RECENT_PROMPTS);
+    return prompts.map(({ runId, prompt, at }) => ({
+      runId,
       entryKey: "prompt:0",
       text: cutText(prompt, PREVIEW_CHARS),
       truncated: prompt.length > PREVIEW_CHARS,

@@ -23,7 +23,7 @@ export class FakeGithub {
     const option = (name: string) => args[args.indexOf(`--${name}`) + 1]!;
     const said = (stdout: string, stderr = "") => ({ exitCode: stderr ? 1 : 0, stdout, stderr });
     if (!this.isSignedIn) return said("", "To get started with GitHub CLI, please run: gh auth login");
-    if (group === "auth") return said("");
+    if (group === "auth") return said("made-up");
     const repo = option("repo");
     const ofRepo = this.pulls.filter((pull) => pull.repo === repo);
     if (verb === "view") return said(JSON.stringify(asTold(ofRepo.find(({ number }) => String(number) === args[0])!)));

@@ -8,6 +8,16 @@ test.each([
   ["signed in", 'test "$*" = "api user --jq .login" && echo ada', { state: "ready", login: "ada", message: null }],
   ["asked with the key of a model at hand", 'echo "ada$OPENAI_API_KEY"', { state: "ready", login: "ada" }],
   ["signed out", "echo 'To get started, run gh auth login' >&2; exit 4", { state: "signed-out", login: null }],
+  [
+    "offline",
+    '[ "$1" = auth ] && echo made-up || { echo "error connecting to api.github.com" >&2; exit 1; }',
+    { state: "unreachable" },
+  ],
+  [
+    "refused by GitHub",
+    '[ "$1" = auth ] && echo old || { echo "gh: Bad credentials (HTTP 401)" >&2; exit 1; }',
+    { state: "signed-out" },
+  ],
   ["without an answer", "exit 0", { state: "signed-out" }],
 ])("GitHub CLI that is %s", async (_, script, status) => {
   const folder = await temporaryFolder();

@@ -18,6 +18,8 @@ export type GithubCliResult = { exitCode: number | null; stdout: string; stderr:
 /** Runs the person's own GitHub CLI, which signs in by itself and has nobody to ask. */
 export type GithubCli = (args: readonly string[]) => Promise<GithubCliResult>;
 
+const GITHUB_UNREACHABLE = "GitHub could not be reached. Pull requests are followed again once it can.";
+
 const NOT_CONNECTED =
   "GitHub is not connected, so this thread cannot open a pull request. Run `gh auth login` in a terminal, then try again.";
 
@@ -59,13 +61,19 @@ export function createGithubCli({ env }: { env: NodeJS.ProcessEnv }): GithubCli 
   };
 }
 
+/** The sign-in that GitHub CLI holds, which needs no network; empty without one. Null on a machine without the program. */
+async function heldToken(gh: GithubCli): Promise<string | null> {
+  const answer = await gh(["auth", "token", "--hostname", GH_HOST]);
+  return answer && (answer.exitCode === 0 ? answer.stdout.trim() : "");
+}
+
 /** What keeps a pull request from being opened; null when GitHub CLI is there and signed in. */
 export async function githubCliProblem(
   gh: GithubCli,
 ): Promise<{ reason: "gh-missing" | "gh-signed-out"; message: string } | null> {
-  const answer = await gh(["auth", "status", "--hostname", GH_HOST]);
-  if (!answer) return { reason: "gh-missing", message: GH_MISSING };
-  return answer.exitCode === 0 ? null : { reason: "gh-signed-out", message: NOT_CONNECTED };
+  const token = await heldToken(gh);
+  if (token === null) return { reason: "gh-missing", message: GH_MISSING };
+  return token ? null : { reason: "gh-signed-out", message: NOT_CONNECTED };
 }
 
 /** As whom the person is signed in to GitHub. Never fails. */
@@ -73,7 +81,9 @@ export async function githubCliStatus(gh: GithubCli): Promise<GithubCliStatus> {
   const answer = await gh(["api", "user", "--jq", ".login"]).catch(() => null);
   if (!answer) return { state: "missing", login: null, message: GH_MISSING_FOR_FOLLOW_UP };
   const login = answer.stdout.trim().slice(0, MAX_LOGIN);
-  if (answer.exitCode !== 0 || !login)
-    return { state: "signed-out", login: null, message: GH_SIGNED_OUT_FOR_FOLLOW_UP };
-  return { state: "ready", login, message: null };
+  if (answer.exitCode === 0 && login) return { state: "ready", login, message: null };
+  const isRefused = /\bHTTP 401\b/.test(answer.stderr);
+  if (!isRefused && (await heldToken(gh).catch(() => null)))
+    return { state: "unreachable", login: null, message: GITHUB_UNREACHABLE };
+  return { state: "signed-out", login: null, message: GH_SIGNED_OUT_FOR_FOLLOW_UP };
 }

@@ -12,7 +12,7 @@ export const githubFollowUpCapabilitiesSchema = githubCapabilitiesSchema
 export type GithubFollowUpCapabilities = z.infer<typeof githubFollowUpCapabilitiesSchema>;
 
 export const githubCliStatusSchema = z.strictObject({
-  state: z.enum(["ready", "missing", "signed-out"]),
+  state: z.enum(["ready", "missing", "signed-out", "unreachable"]),
   login: z.string().max(200).nullable(),
   message: z.string().max(2_000).nullable(),
 });

@@ -36,7 +36,8 @@ export function keepInPreview(link: WindowLink, focus: BackgroundFocus): void {
 
   navigation.addEventListener("navigate", (event) => {
     const url = URL.parse(event.destination.url);
-    if (!event.cancelable || event.downloadRequest !== null || !url || link.apps.includes(url.origin)) return;
+    const isOurs = url && [location.origin, ...link.apps].includes(url.origin);
+    if (!event.cancelable || event.downloadRequest !== null || !url || isOurs) return;
     event.preventDefault();
     // Nothing before this may open a window: one click opens one.
     openWindow.call(window, url.href, "_blank");

@@ -10,8 +10,8 @@ const WAITING_MAX = 200;
 export class WindowLink {
   /** Whether console, errors, requests and changes of the page are reported. */
   capturing = true;
-  /** The origins of the apps that the window shows in this frame; the page's own is among them. */
-  apps: readonly string[] = [location.origin];
+  /** The origins of the other apps that the window shows in this frame. */
+  apps: readonly string[] = [];
   /** Tells whether the page has finished reacting: when it last changed, and which requests are under way. */
   readonly quiet = { lastMutationAt: 0, inflight: new Set<string>() };
   readonly #origin: string;

@@ -7,7 +7,7 @@ import { ThreadPreview } from "./thread-preview.ts";
 /** The live previews of all threads that this window has shown. */
 export class WindowPreviews {
   /** Names this window to the agents whose steps it runs. */
-  readonly clientId = takeClientId();
+  readonly clientId = clientIdOfWindow();
   readonly #threads = new Map<string, ThreadPreview>();
   readonly #captureFrame;
 
@@ -40,14 +40,12 @@ export class WindowPreviews {
 
 const CLIENT_KEY = "tarn-local:preview-client";
 
-/**
- * Runs go on with the name that their prompt gave them, also when the window loads anew. It is stored only for that moment:
- * a copy of the window, which begins with all that is stored, must not answer in its place.
- */
-function takeClientId(): string {
-  const clientId = sessionStorage.getItem(CLIENT_KEY) ?? crypto.randomUUID();
-  sessionStorage.removeItem(CLIENT_KEY);
-  window.addEventListener("pagehide", () => sessionStorage.setItem(CLIENT_KEY, clientId));
+/** Runs go on with the name that their prompt gave them, also when the window loads anew. A copy of it needs its own. */
+function clientIdOfWindow(): string {
+  const [load] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
+  const known = load?.type === "navigate" ? null : sessionStorage.getItem(CLIENT_KEY);
+  const clientId = known ?? crypto.randomUUID();
+  sessionStorage.setItem(CLIENT_KEY, clientId);
   return clientId;
 }
 

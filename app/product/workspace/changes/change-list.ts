@@ -17,7 +17,6 @@ type ReadyList = {
   files: readonly (LiveChange & { size?: number | undefined })[];
   counts: { total: number };
   truncated: boolean;
-  unverified: number;
   leftOut?: readonly string[] | undefined;
   revision?: string | undefined;
 };

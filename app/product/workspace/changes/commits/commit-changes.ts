@@ -20,7 +20,6 @@ export function commitChanges(
         files: files.map(({ oldPath, path, status }) => ({ path, status, oldPath: oldPath ?? undefined })),
         counts: { total: files.length },
         truncated: false,
-        unverified: 0,
         revision: sha,
       };
     },

@@ -118,21 +118,21 @@ export class TopicWork {
   }
 
   #status({ stopped, reviewState, reviewedRunId }: Workstream, thread: ThreadRow): TarnWorkstream["status"] {
-    const { latestRun, liveRunCount } = thread;
+    const { goesOn, latestRun } = thread;
     if (reviewState === "dismissed" || stopped) return "dismissed";
-    if (reviewState === "resolved" && latestRun && liveRunCount === 0) {
+    if (reviewState === "resolved" && latestRun && !goesOn) {
       // The review names the newest prompt, which the main run may have taken in.
       const reviewed = reviewedRunId && this.#options.runs.find(reviewedRunId);
       if (reviewed && (reviewed.parentRunId ?? reviewed.id) === latestRun.id) return "accepted";
     }
     if (latestRun?.pendingAsk) return "awaiting_input";
-    if (liveRunCount > 0) return "running";
+    if (goesOn) return "running";
     return latestRun?.status === "done" ? "ready_for_review" : "needs_attention";
   }
 
   #worker({ scopeKey, threadId, topicId, reviewState }: Workstream): TarnWorker {
     const { runs, scopes, threads } = this.#options;
-    const { latestRun, projectId, title } = threads.row(threadId);
+    const { goesOn, latestRun, projectId, title } = threads.row(threadId);
     const attention = attentionOf(latestRun);
     const { model, engineId } = latestRun ? runs.get(latestRun.id).intent : {};
     return {
@@ -144,6 +144,7 @@ export class TopicWork {
       boardState: deriveBoardStateDetails({
         attention: attention && { kind: attention.kind, ...(attention.need && { need: attention.need }) },
         latestStatus: latestRun && (latestRun.status === "running" ? "streaming" : latestRun.status),
+        hasActiveRun: goesOn === "working",
       }).state,
       attention,
       activity: latestRun?.error ?? null,

@@ -95,7 +95,7 @@ test("only the run of a live turn acts, and only in its own project", async () =
 });
 
 test("a result is read before it is accepted, and accepted once it is proven", async () => {
-  const { person, prove, review, set, submit, tarn, tarnWorkers, topicId, worker } = await withWorker();
+  const { holds, person, prove, review, set, submit, tarn, tarnWorkers, topicId, worker } = await withWorker();
   tarnWorkers.read(person, worker.threadId);
   set(worker, "done");
   expect(() => review(worker)).toThrow("Read the latest worker result before resolving or dismissing it.");
@@ -114,6 +114,9 @@ test("a result is read before it is accepted, and accepted once it is proven", a
   const more = submit(worker.threadId);
   expect(() => review(worker)).toThrow("This thread has newer direction. Read it again before reviewing it.");
   set(more, "done");
+  const release = holds.take(worker.threadId, "goal-check");
+  expect(tarn.workState(topicId()).workstreams).toMatchObject([{ status: "running" }]);
+  release();
   expect(tarn.workState(topicId()).workstreams).toMatchObject([{ status: "ready_for_review" }]);
 });
 

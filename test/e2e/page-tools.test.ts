@@ -109,6 +109,8 @@ describeWith(["Chromium", "a Docker engine"], "the tools of a previewed page", (
 
     const queue = page.getByRole("region", { name: "Changes from the preview" });
     await queue.getByText("2 changes from the preview").waitFor();
+    await page.reload();
+    await queue.getByText("2 changes from the preview").waitFor();
     await queue.getByRole("button", { name: "Send changes" }).click();
     await page.getByText("Both are done.", { exact: true }).waitFor();
     expect(await queue.count()).toBe(0);

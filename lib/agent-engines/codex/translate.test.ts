@@ -114,6 +114,27 @@ test("a failure names its kind, in whatever form Codex gives it", () => {
   expect(codes).toEqual(["CODEX_USAGELIMITEXCEEDED", "CODEX_HTTPCONNECTIONFAILED", "CODEX_TURN_FAILED"]);
 });
 
+test.each([
+  ["unexpected status 401 Unauthorized: Wrong, url: http://a/v1/responses", /sign-in was refused. Run `codex login`/],
+  ["unexpected status 403 Forbidden: Not for you, url: http://a/v1/responses", /^Not for you$/],
+  ['unexpected status 404 Not Found: {"detail":"No such model"}, url: http://a', /^No such model$/],
+  ['{"type":"error","error":{"type":"some_error","message":"Wrong thing"}}', /^Wrong thing$/],
+  ["{}", /^{}$/],
+])("of %s the person reads the reason", (message, shown) => {
+  const events = translate([turnCompleted({ status: "failed", error: { message } })]);
+  expect(resultOf(events)?.error?.message).toMatch(shown);
+});
+
+test.each([
+  ["Connection failed: error sending request for url (http://a/v1/responses)", true],
+  ["unexpected status 401 Unauthorized: Wrong, url: http://a/v1/responses", false],
+])("after %s a turn goes on later: %s", (message, isUnreachable) => {
+  const state = createCodexTranslateState("gpt-9", NOW);
+  const error = { message, codexErrorInfo: { httpConnectionFailed: { httpStatusCode: null } } };
+  translateCodexMessage(turnCompleted({ status: "failed", error }), state);
+  expect(state.isUnreachable).toBe(isUnreachable);
+});
+
 test("a failed tool keeps the end of a long output", () => {
   const [result] = translate([
     item("completed", {

@@ -1,7 +1,7 @@
 import type { RunResult } from "#shared/events/run-result.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { countUnhandled, eventCounts } from "../event-counts.ts";
-import { countOf, type Fields, fieldsOf, filledTextOf, isFields, textOf } from "../loose-json.ts";
+import { countOf, type Fields, fieldsOf, filledTextOf, isFields, parseFields, textOf } from "../loose-json.ts";
 import { translateRateLimits } from "./rate-limits.ts";
 import { closeParts, completeItem, continuePart, startItem, UNHANDLED_KEY_MAX } from "./translate-items.ts";
 import { type CodexTranslateState, NO_USAGE, usageOf, usageSince } from "./translate-state.ts";
@@ -159,13 +159,25 @@ function completeTurn({ turn }: Fields, state: CodexTranslateState, now: number)
   return [...closeParts(state, now), usageEvent(state, now), { kind: "done", data: { result } }];
 }
 
-/** Codex gives no kind to a connection that broke, nor to an answer that is no model's. */
+/** Only the words tell: Codex gives a refused sign-in the same kind as a connection that failed, and others none. */
 const isUnreachable = ({ message }: Fields) =>
-  /^stream disconnected|^unexpected status (502|503|504|511)\b/.test(textOf(message) ?? "");
+  /^stream disconnected|^connection failed|^unexpected status (502|503|504|511)\b/i.test(textOf(message) ?? "");
+
+const SIGN_IN_REFUSED = "Codex's sign-in was refused. Run `codex login` or check its API key, then try again.";
+/** What stands around a provider's own words. */
+const STATUS_AND_ADDRESS = /^unexpected status (\d+[^:]*): (.*?)(?:, url: .*)?$/s;
 
 function turnError({ message, codexErrorInfo: info }: Fields): { code: string; message: string } {
   // A text, or an object whose only key is the kind of error.
   const kind = textOf(info) ?? Object.keys(fieldsOf(info))[0];
   const code = kind ? `CODEX_${kind.replace(/[^a-z0-9]+/gi, "_").toUpperCase()}` : "CODEX_TURN_FAILED";
-  return { code, message: filledTextOf(message) ?? "Codex turn failed" };
+  return { code, message: readable(filledTextOf(message) ?? "Codex turn failed") };
+}
+
+function readable(message: string): string {
+  const [, status, words = message] = STATUS_AND_ADDRESS.exec(message) ?? [];
+  if (status?.startsWith("401")) return SIGN_IN_REFUSED;
+  const answer = parseFields(words);
+  const said = answer && [fieldsOf(answer["error"])["message"], answer["message"], answer["detail"]].find(filledTextOf);
+  return (textOf(said) ?? words) || status || message;
 }

@@ -178,9 +178,18 @@ test("work that a repair could not get committed needs the person", async () => 
   bring(repair, "done");
   runs.recordResponseClassification(repair.id, { disposition: "done" });
   new UncommittedThreads(database).set(threadId, "uncommitted");
+  // The person commits themselves, and nobody else goes on.
+  database.sqlite
+    .prepare(
+      `INSERT INTO thread_branches (thread_id, branch_name, base_sha, recommit_run_id, created_at, updated_at)
+       VALUES (?, 'hats', 'a', ?, '', '')`,
+    )
+    .run(threadId, repair.id);
+  notifier.recover();
+  expect(shown).toEqual([]);
   notifier.lookThread(threadId);
   expect(shown).toMatchObject([
-    { title: "Tarn needs you to act", body: '"Cart": See why its changes could not be committed.' },
+    { title: "Tarn needs you to act", body: '"Cart": Commit its changes, or see what refuses them.' },
   ]);
 });
 

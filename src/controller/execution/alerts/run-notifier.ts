@@ -80,7 +80,10 @@ export class RunNotifier {
     this.#following?.abort();
   }
 
-  /** Catches up on the ends of the last day on which nothing was decided: of each thread the newest alone. */
+  /**
+   * Catches up on the ends of the last day on which nothing was decided: of each thread the newest alone. Where delivery
+   * waited for one, it goes on soon, and the thread is looked at after that.
+   */
   recover(): void {
     this.#attempt("Could not catch up on notifications.", () => {
       const since = new Date(Date.now() - RECOVER_WINDOW_MS).toISOString();
@@ -89,6 +92,7 @@ export class RunNotifier {
           `SELECT id FROM runs AS ended
            WHERE parent_run_id IS NULL AND status IN ('done', 'error') AND ended_at > ?
              AND NOT EXISTS (SELECT 1 FROM notification_events WHERE key = 'run:' || ended.id)
+             AND NOT EXISTS (SELECT 1 FROM thread_branches WHERE ended.id IN (recommit_run_id, merging_run_id))
              AND (${IS_ASIDE} OR id = (${newestOf("ended.thread_id")}))
            ORDER BY ended_at, rowid LIMIT ${RECOVERY_BATCH}`,
         )
@@ -191,18 +195,10 @@ export class RunNotifier {
     if (responseClassificationPending(run.responseClassification, answer ?? null)) return "again";
     // The newer run tells when it ends.
     if (this.#newest(run.threadId)?.id !== run.id) return "never";
-    if (this.#isDelivered(run)) return "again";
     const { goesOn } = this.#options.threads.row(run.threadId);
     if (goesOn !== "later") return goesOn ? "again" : "tell";
     // An agent that only waits has not finished. It may need the person all the same.
     return run.status === "error" || this.#needOf(run).attention ? "tell" : "again";
-  }
-
-  /** Whether the thread's delivery goes on from what this run has repaired. */
-  #isDelivered({ id, status, threadId }: Run): boolean {
-    if (status !== "done") return false;
-    const branch = "SELECT 1 FROM thread_branches WHERE thread_id = ? AND ? IN (recommit_run_id, merging_run_id)";
-    return this.#sqlite.prepare(branch).get(threadId, id) !== undefined;
   }
 
   #thread(threadId: string): AlertedThread | null {

@@ -80,7 +80,7 @@ const UNSAID_NEEDS: Readonly<Record<string, Pick<LatestRun, "attention" | "atten
   /** Of its goal only such criteria are left as a person has to judge. */
   acceptance: { attention: "review", attentionSummary: "judge what is left of the goal" },
   /** A hook goes on refusing its work after the repairs, or conflicts are left. */
-  commit: { attention: "action", attentionSummary: "see why its changes could not be committed" },
+  commit: { attention: "action", attentionSummary: "commit its changes, or see what refuses them" },
 };
 
 type LiveRun = {

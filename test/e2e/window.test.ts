@@ -58,6 +58,8 @@ describeWith("Chromium", "the window", () => {
 
     const message = (of: Page) => pane(of, UPGRADE).getByRole("textbox", { name: "Message" });
     await message(page).fill("Half a sentence");
+    const file = { name: "fees.txt", mimeType: "text/plain", buffer: Buffer.from("5 %") };
+    await pane(page, UPGRADE).getByTestId("prompt-composer").locator("input[type=file]").setInputFiles(file);
 
     // Out of the window, where the next one opens under the cursor. The page's own mouse can't leave it, so it lets go
     // over the thread's own pane, which takes nothing.
@@ -70,7 +72,7 @@ describeWith("Chromium", "the window", () => {
     await expect.poll(() => shownWindows(application)).toEqual(titles);
     const tornOff = (await application.pages())[1]!;
     expect(await tabsOf(tornOff)).toEqual([UPGRADE]);
-    expect(await message(tornOff).textContent()).toBe("Half a sentence");
+    await expect.poll(() => message(tornOff).textContent()).toMatch(/^Half a sentence Text 1: fees.txt/);
 
     await page.keyboard.press("Control+k");
     await page.getByRole("combobox", { name: "Search threads, pages and actions" }).fill("node 24");

@@ -5,6 +5,7 @@ import { type PromptFile, withoutMarkers } from "../input/prompt-files.ts";
 import type { PromptInputContext } from "../input/prompt-input-context.ts";
 import { type DraftRecord, draftRecords, SAVED } from "./draft-records.ts";
 import { useDraftScope } from "./draft-scope.ts";
+import { useFilesElsewhere } from "./files-elsewhere.ts";
 import { type ListedDraft, usePromptDrafts } from "./prompt-drafts.ts";
 
 type ComposerDraftOptions = {
@@ -104,8 +105,10 @@ export function useComposerDraft(
   }
   watch([textInput, mention], keep, { flush: "sync" });
 
+  const elsewhere = useFilesElsewhere(composer, slotKey);
   function show(draft: DraftRecord | null): void {
     unrecorded(() => composer.setTextInput(draft?.text ?? ""));
+    if (draft?.attachmentCount) elsewhere.ask();
     restored.value = draft;
     sentBefore.value = draft;
     void nextTick().then(() => unrecorded(() => ask(draft?.mention)));
@@ -142,7 +145,9 @@ export function useComposerDraft(
   }
   watch(scopeKey, restore, { immediate: true });
   const sentElsewhere = ({ text }: DraftRecord) => {
-    if (!isLoading.value && text === withoutMarkers(textInput.value)) discard();
+    if (isLoading.value || text !== withoutMarkers(textInput.value)) return;
+    discard();
+    composer.clearFiles();
   };
   onScopeDispose(draftRecords.onArrived(() => scopeKey.value, slotKey, sentElsewhere));
   // Sent once more, it would be done twice.

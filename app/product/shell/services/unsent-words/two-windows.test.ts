@@ -64,6 +64,20 @@ describeWith("Chromium", "two windows", () => {
     await expect.poll(() => box(first).textContent()).toBe("");
   });
 
+  test("share the files of a prompt as well, until one of them has sent it", async () => {
+    await show(first, `/thread/${THREAD}`);
+    await box(first).fill("Half a sentence");
+    const file = { name: "fees.txt", mimeType: "text/plain", buffer: Buffer.from("5 %") };
+    await first.getByTestId("prompt-composer").locator("input[type=file]").setInputFiles(file);
+    await box(first).getByRole("group").waitFor();
+    await show(second, `/thread/${THREAD}`);
+    const whole = /^Half a sentence Text 1: fees.txt/;
+    await expect.poll(() => box(second).textContent()).toMatch(whole);
+    await box(second).press("Enter");
+    await expect.poll(() => bridge.requests("runs.submit")).toMatchObject([{ attachments: [{ byteSize: 3 }] }]);
+    for (const page of [first, second]) await expect.poll(() => box(page).textContent()).toBe("");
+  });
+
   test("edit a page of the wiki each for itself, and go on with a text only when its window is gone", async () => {
     bridge.answers["wiki.open"] = () => ({ space: null, spaces: [], pages: [] });
     bridge.answers["wiki.read"] = () => wikiPage("# Prices\n\nRates stand here.\n");

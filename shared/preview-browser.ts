@@ -33,7 +33,7 @@ export type PreviewPromptContext = z.infer<typeof previewPromptContextSchema>;
 /** A whole address, or a path of the app that is shown. */
 const pageAddressSchema = z
   .string()
-  .refine((url) => /^\/(?!\/)/.test(url) || /^https?:$/.test(URL.parse(url)?.protocol ?? ""), {
+  .refine((url) => /^\/(?!\/)/.test(url) || (/^https?:\/\//i.test(url) && URL.canParse(url)), {
     error: "A web address, or a path of the app such as /settings.",
   });
 

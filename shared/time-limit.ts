@@ -90,6 +90,14 @@ export class TimeLimitReached extends Error {
   }
 }
 
+/** For what fails with `otherwise` as its answer, but for want of time, which tells nothing. */
+export function unlessLate<Value>(otherwise: Value): (error: unknown) => Value {
+  return (error) => {
+    if (error instanceof TimeLimitReached) throw error;
+    return otherwise;
+  };
+}
+
 /** Pages number their timers, and have nothing to hold. */
 function unref(timer: unknown): void {
   if (typeof timer === "object") (timer as { unref?(): void } | null)?.unref?.();

@@ -10,6 +10,8 @@ const CONFIGURATION: Partial<Record<EngineFamily, string[]>> = {
   "claude-code": ["CLAUDE_CONFIG_DIR", "XDG_CONFIG_HOME"],
 };
 
+export const AGENT_FOLDERS: readonly string[] = Object.values(CONFIGURATION).flat();
+
 export type Environment = Record<string, string>;
 export type SourceEnvironment = Readonly<Record<string, string | undefined>>;
 

@@ -22,7 +22,10 @@ export type AgentCommand = {
   signal?: AbortSignal;
 };
 
-/** Runs a short command of an agent's program. Never fails: what went wrong shows in the outcome. */
+/**
+ * Runs a short command of an agent's program. What went wrong shows in the outcome; it fails only with `TimeLimitReached`,
+ * which tells nothing of the program: a busy machine is enough.
+ */
 export function runAgentCommand({
   binary,
   args,
@@ -31,7 +34,8 @@ export function runAgentCommand({
   signal,
   ...options
 }: AgentCommand) {
-  return new Promise<CommandOutcome>((resolve) => {
+  const late = timeLimit(timeoutMs);
+  return new Promise<CommandOutcome>((resolve, reject) => {
     const child = execFile(
       binary,
       args,
@@ -39,9 +43,12 @@ export function runAgentCommand({
         ...options,
         maxBuffer: maxOutput,
         killSignal: "SIGKILL",
-        signal: AbortSignal.any([timeLimit(timeoutMs), ...(signal ? [signal] : [])]),
+        signal: AbortSignal.any([late, ...(signal ? [signal] : [])]),
       },
-      (error, stdout, stderr) => resolve({ ok: error === null, stdout: stdout.trim(), stderr: stderr.trim() }),
+      (error, stdout, stderr) =>
+        error && late.aborted
+          ? reject(late.reason)
+          : resolve({ ok: error === null, stdout: stdout.trim(), stderr: stderr.trim() }),
     );
     child.stdin?.on("error", () => {}).end();
   });

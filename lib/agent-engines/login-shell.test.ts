@@ -3,7 +3,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { withShell } from "#test/login-shell.ts";
-import { completePath, personPath, readLoginShellVariables } from "./login-shell.ts";
+import { completeEnvironment, personPath, readLoginShellVariables } from "./login-shell.ts";
 
 test("a login shell tells the variables of its start-up files, and nothing of this process", async () => {
   const source = await withShell(`echo Welcome; sleep 600 & echo $! > "$HOME/left"; export A="1
@@ -39,11 +39,19 @@ test("programs are looked for where the person's terminals find them, unless a t
   const shell = await withShell("export PATH=/home/me/.nvm/bin:node_modules/.bin:/usr/bin");
   const found = async (PATH: string) => {
     const env = { ...shell, PATH };
-    await completePath(env);
+    await completeEnvironment(env);
     return env.PATH;
   };
   expect(await found("/usr/bin:/bin:/usr/sbin:/sbin")).toBe("/home/me/.nvm/bin:/usr/bin");
   expect(await found("/opt/homebrew/bin:.:/usr/bin:/bin")).toBe("/opt/homebrew/bin:/usr/bin:/bin");
+});
+
+test("an application from the Dock finds the way out of the network and the agents' sign-ins, as a terminal does", async () => {
+  const shell = await withShell("export HTTPS_PROXY=http://proxy:1 CODEX_HOME=/codex NO_PROXY=a SECRET=1");
+  const env: NodeJS.ProcessEnv = { ...shell, NO_PROXY: "b", PATH: "/usr/bin:/bin" };
+  await completeEnvironment(env);
+  expect(env).toMatchObject({ HTTPS_PROXY: "http://proxy:1", CODEX_HOME: "/codex", NO_PROXY: "b" });
+  expect(env).not.toHaveProperty("SECRET");
 });
 
 test("without a shell that answers, the own search path counts", async () => {

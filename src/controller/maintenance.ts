@@ -1,5 +1,5 @@
 import { type MaintenanceReply, type MaintenanceTask, maintenanceTask } from "#ipc/maintenance.ts";
-import { completePath } from "#lib/agent-engines/login-shell.ts";
+import { completeEnvironment } from "#lib/agent-engines/login-shell.ts";
 import { parentChannel } from "#platform/child.ts";
 import { exportBackup } from "./backups/export-backup.ts";
 import { restoreBackup } from "./backups/restore-backup.ts";
@@ -30,7 +30,7 @@ async function run(task: MaintenanceTask): Promise<unknown> {
       return validateBackup(task.source).then(() => null);
     case "restoreBackup":
       // It needs the person's Git for the wiki.
-      await completePath(process.env);
+      await completeEnvironment(process.env);
       return restoreBackup(task);
     case "reclaimWorkspace":
       return reclaimArchived(task);

@@ -1,5 +1,6 @@
 // The program of an engine process. It reads on standard input what one run is to do, leads it, and tells the
 // controller on standard output what happens.
+import { trustExtraCertificates } from "#lib/runtime/extra-certificates.ts";
 import { setVariables } from "../account-environment.ts";
 import { startAgent } from "./agents/start-agent.ts";
 import { ToolServer } from "./agents/tool-server.ts";
@@ -7,6 +8,7 @@ import { engineLog } from "./engine-log.ts";
 import { readInstructions } from "./payload-line.ts";
 
 const environment = setVariables(process.env);
+trustExtraCertificates(process.env);
 const stopped = new AbortController();
 process.on("SIGTERM", () => stopped.abort());
 

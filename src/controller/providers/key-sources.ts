@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import { CLAUDE_CODE_API_KEY_VARIABLES } from "#lib/agent-engines/key-variables.ts";
 import { readLoginShellVariables } from "#lib/agent-engines/login-shell.ts";
+import { TimeLimitReached } from "#shared/time-limit.ts";
 import type { Settings } from "../storage/settings.ts";
 import type { SubscriptionProvider } from "./subscription-usage.ts";
 
@@ -35,7 +36,9 @@ const settingsSchema = z.object({ env: z.record(z.string(), z.unknown()) });
 export async function findClaudeKeyVariables(
   source: SourceEnvironment,
 ): Promise<{ variables: Variables; from: "shell" | "settings" } | null> {
-  const inShell = await readLoginShellVariables(CLAUDE_CODE_API_KEY_VARIABLES, source);
+  const inShell = await readLoginShellVariables(CLAUDE_CODE_API_KEY_VARIABLES, source, () => {
+    throw new TimeLimitReached();
+  });
   if (holdsKey(inShell)) return { variables: inShell, from: "shell" };
   const inSettings = await readClaudeSettingsKeyVariables(source);
   return holdsKey(inSettings) ? { variables: inSettings, from: "settings" } : null;

@@ -3,6 +3,7 @@ import type { ProviderUsage } from "#ipc/provider.ts";
 import { providerDetailSchema, providerStatusSchema } from "#ipc/provider.ts";
 import type { ProviderId } from "#shared/engines/engine-id.ts";
 import { PROVIDER_IDS } from "#shared/engines/engine-id.ts";
+import { TimeLimitReached } from "#shared/time-limit.ts";
 import { temporaryDatabase } from "#test/database.ts";
 import { model } from "#test/provider-records.ts";
 import { Settings } from "../storage/settings.ts";
@@ -91,6 +92,17 @@ test("a prompt does not fail with an agent that once did not answer in time", as
     return { status: late, runtime: {} };
   };
   expect((await registry.gate("claude-code:sonnet")).ok).toBe(true);
+});
+
+test("an agent that was ready stays so when a busy machine lets it answer too late, but not for ever", async () => {
+  const { registry, modules, says, clock } = await withProviders();
+  says("claude", [model("claude-code:sonnet")]);
+  await registry.check("claude");
+  modules.claude.check = () => Promise.reject(new TimeLimitReached());
+  expect(await registry.status("claude", { check: true })).toMatchObject({ state: "ready" });
+  clock.now += 31 * MINUTE;
+  const message = "Claude Code took too long to answer. Try again.";
+  expect(await registry.gate("claude-code:sonnet")).toMatchObject({ ok: false, message });
 });
 
 test("a model that no window takes costs the others nothing", async () => {

@@ -3,6 +3,7 @@ import { localModelOptionSchema, MODEL_OPTIONS_MAX } from "#ipc/provider.ts";
 import type { Log } from "#lib/log.ts";
 import type { ProviderId } from "#shared/engines/engine-id.ts";
 import { PROVIDER_IDS, providerOfEngine } from "#shared/engines/engine-id.ts";
+import { TimeLimitReached } from "#shared/time-limit.ts";
 import { inTime } from "#shared/waiting.ts";
 import { quietLog } from "../base/log.ts";
 import type { Settings } from "../storage/settings.ts";
@@ -74,11 +75,15 @@ export class ProviderRegistry {
   /** Looks anew after something changed of which a look that is under way may not know yet. */
   async checkAnew(id: ProviderId): Promise<CheckedProvider> {
     await this.#checks.get(id);
+    this.#latest.delete(id);
     return this.check(id);
   }
 
   async #check(id: ProviderId): Promise<CheckedProvider> {
-    const { status, ...more } = await this.#ask(id);
+    const answer = await this.#ask(id);
+    const known = this.#latest.get(id);
+    if (!answer && known?.status.state === "ready" && this.#now() - known.checkedAt < READY_REVALIDATE_MS) return known;
+    const { status, ...more } = answer ?? failed(id, `${NAMES[id]} took too long to answer. Try again.`);
     const version = status.version?.slice(0, VERSION_MAX);
     const models = status.state === "ready" ? status.models : this.#asToldBefore(id, status.models);
     const entry = { status: { ...status, ...(version && { version }), models }, ...more, checkedAt: this.#now() };
@@ -96,22 +101,14 @@ export class ProviderRegistry {
     });
   }
 
-  async #ask(id: ProviderId): Promise<ProviderCheck> {
+  /** Null when it did not answer in time, which on a busy machine tells nothing. */
+  async #ask(id: ProviderId): Promise<ProviderCheck | null> {
     try {
       await this.#options.pathKnown;
       return await this.#options.modules[id].check();
     } catch (error) {
       this.#log(`The ${id} check failed.`, error);
-      return {
-        status: {
-          provider: id,
-          state: "error",
-          message: "The check failed. Try again.",
-          recovery: ["check"],
-          models: [],
-        },
-        runtime: {},
-      };
+      return error instanceof TimeLimitReached ? null : failed(id, "The check failed. Try again.");
     }
   }
 
@@ -251,6 +248,18 @@ export class ProviderRegistry {
     this.#usage.forget("claude");
     await inTime(Promise.all(this.#checks.values()), timeoutMs, () => {});
   }
+}
+
+const NAMES: Record<ProviderId, string> = {
+  codex: "Codex",
+  claude: "Claude Code",
+  ollama: "Ollama",
+  marlow: "Marlow",
+  api: "The model provider",
+};
+
+function failed(provider: ProviderId, message: string): ProviderCheck {
+  return { status: { provider, state: "error", message, recovery: ["check"], models: [] }, runtime: {} };
 }
 
 const hasSubscription = (id: ProviderId) => id === "codex" || id === "claude";

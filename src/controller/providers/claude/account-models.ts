@@ -23,17 +23,21 @@ export type AccountModel = {
   efforts: string[];
 };
 
-/** The models of the account that Claude Code is signed in to; none when it does not tell. Never fails. */
-export function discoverClaudeCodeModels(binary: string, source: SourceEnvironment): Promise<AccountModel[]> {
+/**
+ * The models of the account that Claude Code is signed in to: none when it does not tell, null when it does not answer in
+ * time. Never fails.
+ */
+export function discoverClaudeCodeModels(binary: string, source: SourceEnvironment): Promise<AccountModel[] | null> {
+  const late = timeLimit(TIMEOUT_MS);
   return inFolderOfItsOwn("claude-models", async (folder) => {
     const agent = startAgentProcess({
       binary,
       args: DISCOVERY_ARGS,
       cwd: folder,
       env: { ...buildClaudeCodeEnvironment(binary, source), TMPDIR: folder },
-      signal: timeLimit(TIMEOUT_MS),
+      signal: late,
     });
-    let models: AccountModel[] = [];
+    let models: AccountModel[] | null = null;
     const takeLine = collectLines((line) => {
       const { type, response } = parseFields(line) ?? {};
       const answer = fieldsOf(response);
@@ -45,7 +49,7 @@ export function discoverClaudeCodeModels(binary: string, source: SourceEnvironme
     const request = { type: "control_request", request_id: MODELS_REQUEST_ID, request: { subtype: "initialize" } };
     agent.child.stdin.write(`${JSON.stringify(request)}\n`);
     await agent.ended;
-    return models;
+    return models ?? (late.aborted ? null : []);
   }).catch(() => []);
 }
 

@@ -18,28 +18,31 @@ const KEY_HELPER_METHOD = "api_key_helper";
 
 export type ClaudeCodeProbe = { state: "compatible" | "unsupported" | "error"; version?: string };
 
-/** Finds out whether a Claude Code program can run isolated. Never fails. */
+/** Finds out whether a Claude Code program can run isolated. */
 export async function probeClaudeCode(binary: string, source: SourceEnvironment): Promise<ClaudeCodeProbe> {
   const env = buildClaudeCodeEnvironment(binary, source);
   const [named, help] = await Promise.all([
     runAgentCommand({ binary, args: ["--version"], env }),
-    readClaudeCodeHelp(binary, env).catch(() => null),
+    readClaudeCodeHelp(binary, env),
   ]);
   if (!named.ok || help === null) return { state: "error" };
   const isCompatible = REQUIRED_ISOLATION_FLAGS.every((flag) => help.includes(flag));
   return { state: isCompatible ? "compatible" : "unsupported", ...(named.stdout && { version: named.stdout }) };
 }
 
-/** The whole help text. It goes into a file, because Claude Code cuts it short in a pipe. */
-function readClaudeCodeHelp(binary: string, env: Record<string, string>): Promise<string> {
+/** The whole help text, or null. It goes into a file, because Claude Code cuts it short in a pipe. */
+function readClaudeCodeHelp(binary: string, env: Record<string, string>): Promise<string | null> {
+  const late = timeLimit(HELP_TIMEOUT_MS);
   return inFolderOfItsOwn("claude-probe", async (folder) => {
     const path = join(folder, "help.txt");
     await using file = await open(path, "w", 0o600);
     const stdio: ["ignore", number, "ignore"] = ["ignore", file.fd, "ignore"];
-    const child = spawn(binary, ["--help"], { env, stdio, signal: timeLimit(HELP_TIMEOUT_MS), killSignal: "SIGKILL" });
-    const [code, signal] = await once(child, "close");
-    if (code !== 0) throw new Error(`Claude Code help probe exited ${code ?? signal ?? "unknown"}`);
-    return readFile(path, "utf8");
+    const child = spawn(binary, ["--help"], { env, stdio, signal: late, killSignal: "SIGKILL" });
+    const [code] = await once(child, "close");
+    return code === 0 ? readFile(path, "utf8") : null;
+  }).catch(() => {
+    late.throwIfAborted();
+    return null;
   });
 }
 
@@ -48,7 +51,7 @@ export type ClaudeSignIn = {
   subscriptionType: string | null;
 };
 
-/** How Claude Code is signed in for a run that starts with this environment. Never fails. */
+/** How Claude Code is signed in for a run that starts with this environment. */
 export async function probeClaudeCodeSignIn(binary: string, source: SourceEnvironment): Promise<ClaudeSignIn> {
   // Runs leave out the person's settings, where a key would hide their subscription.
   const status = await readSignIn(binary, source, ["--setting-sources", ""]);

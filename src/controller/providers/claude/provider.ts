@@ -3,7 +3,7 @@ import type { Environment, SourceEnvironment } from "#lib/agent-engines/account-
 import { findClaudeCodeBinary, USE_API_KEY } from "#lib/agent-engines/claude-code/environment.ts";
 import { findClaudeKeyVariables } from "../key-sources.ts";
 import type { ProviderCheck, ProviderModule } from "../provider-module.ts";
-import { discoverClaudeCodeModels } from "./account-models.ts";
+import { type AccountModel, discoverClaudeCodeModels } from "./account-models.ts";
 import { claudeModelOptions } from "./models.ts";
 import { type ClaudeSignIn, hasKeyHelper, probeClaudeCode, probeClaudeCodeSignIn } from "./probe.ts";
 import { readClaudeUsage } from "./usage.ts";
@@ -21,9 +21,15 @@ export type ClaudeProviderOptions = {
 /** The models of the Claude Code program on this machine. */
 export function createClaudeProvider(options: ClaudeProviderOptions): ProviderModule {
   const { env } = options;
+  let known: AccountModel[] | null = null;
+  const accountModels = async (binary: string, env: SourceEnvironment) => {
+    const told = await discoverClaudeCodeModels(binary, env);
+    known = told ?? known;
+    return known;
+  };
   return {
     id: "claude",
-    check: () => check(options),
+    check: () => check(options, accountModels),
     async usage({ binary, billing, subscriptionType = null }, signal) {
       if (!binary) throw new Error("Claude is not ready.");
       if (billing === "api-key") {
@@ -37,7 +43,10 @@ export function createClaudeProvider(options: ClaudeProviderOptions): ProviderMo
   };
 }
 
-async function check({ env, apiKeyAllowed, findKeyVariables = findClaudeKeyVariables }: ClaudeProviderOptions) {
+async function check(
+  { env, apiKeyAllowed, findKeyVariables = findClaudeKeyVariables }: ClaudeProviderOptions,
+  accountModels: typeof discoverClaudeCodeModels,
+) {
   const binary = findClaudeCodeBinary(env);
   if (binary === null || !existsSync(binary)) {
     const message = "Claude Code was not found. Install it, then check again.";
@@ -60,11 +69,12 @@ async function check({ env, apiKeyAllowed, findKeyVariables = findClaudeKeyVaria
   if (signIn.kind === "subscription") {
     const { subscriptionType } = signIn;
     const plan = subscriptionType ? ` (${subscriptionType})` : "";
-    return ready({
+    const account = await accountModels(binary, env);
+    return ready(account, {
       ...known,
       message: `Claude Code is signed in with your Claude subscription${plan}.`,
       billing: "subscription",
-      models: claudeModelOptions(await discoverClaudeCodeModels(binary, env)),
+      models: claudeModelOptions(account ?? []),
       runtime: { binary, ...(subscriptionType && { subscriptionType }) },
     });
   }
@@ -86,12 +96,12 @@ async function check({ env, apiKeyAllowed, findKeyVariables = findClaudeKeyVaria
       models: claudeModelOptions([], "api-key"),
     });
   }
-  const account = await discoverClaudeCodeModels(binary, { ...env, ...apiKeyEnv });
-  return ready({
+  const account = await accountModels(binary, { ...env, ...apiKeyEnv });
+  return ready(account, {
     ...known,
     message: "Claude Code runs on your API key, billed per token to your Anthropic account.",
     billing: "api-key",
-    models: claudeModelOptions(account, "api-key"),
+    models: claudeModelOptions(account ?? [], "api-key"),
     runtime: { binary, billing: "api-key", apiKeyEnv },
   });
 }
@@ -104,12 +114,13 @@ const notReady = (status: Omit<Status, "provider" | "models"> & Partial<Pick<Sta
   runtime: {},
 });
 
-const ready = ({
-  runtime,
-  ...status
-}: Omit<Status, "provider" | "state" | "recovery"> & Pick<ProviderCheck, "runtime">): ProviderCheck => ({
+const ready = (
+  account: AccountModel[] | null,
+  { runtime, ...status }: Omit<Status, "provider" | "state" | "recovery"> & Pick<ProviderCheck, "runtime">,
+): ProviderCheck => ({
   status: { provider: "claude", state: "ready", recovery: [], ...status },
   runtime,
+  ...(!account && { whyGone: () => "Claude Code took too long to list your account’s models. Try again." }),
 });
 
 /** The variables with which Claude Code runs on an API key: none for a key of its own, null when there is no key. */

@@ -24,19 +24,20 @@ export type AppServerQuestion = {
 
 /**
  * Asks a Codex that lives for this one question, in a home of its own. Fails with an `AppServerError` when Codex
- * refuses the question, and otherwise when it does not answer in time.
+ * refuses the question, and with `TimeLimitReached` when it does not answer in time.
  */
 export function askAppServer(question: AppServerQuestion): Promise<unknown> {
   const { binary, env, client, method, params, maxOutput = Number.POSITIVE_INFINITY, signal } = question;
   return inFolderOfItsOwn("codex-question", async (folder) => {
     const home = await prepareIsolatedCodexHome(folder, env);
     const tooMuch = new AbortController();
+    const late = timeLimit(TIMEOUT_MS);
     const agent = startAgentProcess({
       binary,
       args: ["app-server", "--stdio"],
       cwd: home,
       env: buildCodexEnvironment(binary, env, home),
-      signal: AbortSignal.any([tooMuch.signal, timeLimit(TIMEOUT_MS), ...(signal ? [signal] : [])]),
+      signal: AbortSignal.any([tooMuch.signal, late, ...(signal ? [signal] : [])]),
     });
     let output = 0;
     agent.child.stdout.on("data", (bytes: Uint8Array) => {
@@ -49,6 +50,9 @@ export function askAppServer(question: AppServerQuestion): Promise<unknown> {
       await server.request("initialize", { clientInfo: { name: client, title: "Tarn Local", version: "1.0.0" } });
       server.notify("initialized", {});
       return await server.request(method, params);
+    } catch (error) {
+      late.throwIfAborted();
+      throw error;
     } finally {
       await agent.end();
       if (question.newHome) await keepNewHome(home, question.newHome).catch(() => {}); // Others make theirs.

@@ -4,6 +4,7 @@ import { runAgentCommand } from "#lib/agent-engines/agent-command.ts";
 import { buildCodexEnvironment } from "#lib/agent-engines/codex/environment.ts";
 import { prepareIsolatedCodexHome } from "#lib/agent-engines/codex/isolated-home.ts";
 import { inFolderOfItsOwn } from "#lib/agent-engines/own-folder.ts";
+import { unlessLate } from "#shared/time-limit.ts";
 import { askAppServer } from "./ask-app-server.ts";
 
 const MODEL_ID = /^[a-z0-9][a-z0-9._-]*$/i;
@@ -55,7 +56,7 @@ export async function probeCodex(
     return { state: "not-authenticated", message, ...version };
   }
   // One that lists none is no more use than one that doesn't answer.
-  const models = await listCodexModels(binary, source, options).catch(() => []);
+  const models = await listCodexModels(binary, source, options).catch(unlessLate([]));
   if (models.length === 0) {
     const message = "Codex is signed in, but its available models could not be loaded. Try again.";
     return { state: "error", message, ...version };

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { reasoningCapabilityForModel } from "#lib/reasoning/capability.ts";
 import { MARLOW_BASE_URL, MARLOW_ENGINE_PREFIX } from "#shared/engines/marlow-model.ts";
-import { timeLimit } from "#shared/time-limit.ts";
+import { timeLimit, unlessLate } from "#shared/time-limit.ts";
 import { localModels, MIN_LOCAL_CONTEXT } from "../local-models.ts";
 import type { ProviderCheck, ProviderModel, ProviderModule } from "../provider-module.ts";
 
@@ -34,8 +34,8 @@ async function servedModels(baseUrl: string): Promise<MarlowModel[] | null> {
       if (model && !served.has(model.id)) served.set(model.id, model);
     }
     return [...served.values()];
-  } catch {
-    return null;
+  } catch (error) {
+    return unlessLate(null)(error);
   }
 }
 

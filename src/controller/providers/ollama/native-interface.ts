@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { ollamaNativeBaseUrl } from "#lib/ai-models/ollama-address.ts";
 import { resolveVisionCapability } from "#lib/ai-models/vision.ts";
-import { timeLimit } from "#shared/time-limit.ts";
+import { timeLimit, unlessLate } from "#shared/time-limit.ts";
 
 const TIMEOUT_MS = 3_000;
 const LOADED_TIMEOUT_MS = 2_000;
@@ -42,7 +42,7 @@ const listedSchema = z.object({
 });
 const listSchema = z.object({ models: z.array(z.unknown()) });
 
-/** Ollama's own interface. What it does not tell is not known, and no reading fails for it. */
+/** Ollama's own interface. What it does not tell is not known. Readings fail only when it does not answer in time. */
 export class OllamaInterface {
   readonly #address: string;
 
@@ -56,7 +56,7 @@ export class OllamaInterface {
 
   /** The version of the running server, or null when none answers. */
   async version(): Promise<string | null> {
-    const answer = await this.#ask("/api/version").catch(() => null);
+    const answer = await this.#ask("/api/version").catch(unlessLate(null));
     return z.object({ version: text }).safeParse(answer).data?.version ?? null;
   }
 
@@ -73,7 +73,7 @@ export class OllamaInterface {
   }
 
   async #describe(entry: ListedModel, name: string): Promise<OllamaModel> {
-    const shown = detailsSchema.safeParse(await this.#ask("/api/show", { model: name }).catch(() => null)).data;
+    const shown = detailsSchema.safeParse(await this.#ask("/api/show", { model: name }).catch(unlessLate(null))).data;
     const { context_length, family, parameter_size, quantization_level } = entry.details;
     // An empty list tells nothing: every model can do something.
     const capabilities = [entry.capabilities, shown?.capabilities].find((list) => list && list.length > 0);
@@ -91,7 +91,7 @@ export class OllamaInterface {
   }
 
   async #list(path: string, timeoutMs: number): Promise<ListedModel[]> {
-    const answer = await this.#ask(path, undefined, timeoutMs).catch(() => null);
+    const answer = await this.#ask(path, undefined, timeoutMs).catch(unlessLate(null));
     const entries = listSchema.safeParse(answer).data?.models ?? [];
     return entries.flatMap((entry) => listedSchema.safeParse(entry).data ?? []);
   }

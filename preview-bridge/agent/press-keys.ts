@@ -37,7 +37,7 @@ function submitFrom(target: Element): boolean {
   // There Enter begins a new line, or opens the list.
   if (target.matches("textarea, select")) return false;
   const { form } = target as Partial<HTMLInputElement>;
-  if (target.matches("a[href], button, [type=button i], [type=reset i]")) (target as HTMLElement).click();
+  if (target.matches("button, [type=button i], [type=reset i]")) (target as HTMLElement).click();
   else if (form) form.requestSubmit();
   else return false;
   return true;

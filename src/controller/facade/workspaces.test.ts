@@ -99,6 +99,7 @@ test("it is known what a copy lacks of the folder", async () => {
   const lacks = leftBehind(checkpoint!)!;
   expect(lacks).toContain("libs/one (It is a repository of its own)");
   expect(lacks).toContain("dist (Build output often has that name)");
+  expect(lacks).toContain("A: Notes.md (Unsupported file path)");
   expect(checkpoint!.skipped.map(({ path }) => path).sort()).toEqual([".env.local", "A: Notes.md", "dist", "link"]);
 });
 

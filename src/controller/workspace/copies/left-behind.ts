@@ -11,7 +11,7 @@ export function leftBehind({
   const repositories = excludedRoots.map((path) => ({ path, reason: "It is a repository of its own." }));
   const named = [...repositories, ...skipped]
     .slice(0, MOST_NAMED)
-    .map(({ path, reason }) => `${path} (${reason.replace(/\.$/, "")})`);
+    .map(({ path, reason }) => `${path} (${reason.replace(`: ${path}`, "").replace(/\.$/, "")})`);
   if (named.length === 0) return null;
   const others = excludedRoots.length + skippedCount - named.length;
   return `${named.join(", ")}${others > 0 ? ` and ${others} more` : ""}`;

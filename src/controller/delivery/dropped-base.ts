@@ -17,19 +17,28 @@ export type ThreadWork = {
   isOwn(sha: string): boolean;
 };
 
+/** The commit that a thread's work sits on, and the one that took its place. */
+export type DroppedBase = { from: string; to: string };
+
+/** How often a commit can have been amended, to look for what became of it. */
+const MOST_SUCCESSORS = 50;
+
 /**
- * The commit that a thread's work sits on, where the target had it once and has it no more: the person amended it, or threw it
- * away. Merged as it is, the work would bring it back.
+ * Finds what a thread's work sits on where the target had it once and has it no more: the person amended it, or threw it away.
+ * Merged as it is, the work would bring it back.
  */
-export async function droppedBase({ isOwn, repoRoot, target, tip }: ThreadWork): Promise<string | null> {
+export async function droppedBase({ isOwn, repoRoot, target, tip }: ThreadWork): Promise<DroppedBase | null> {
   const ref = `refs/heads/${target}`;
   const head = await commitOf(repoRoot, ref);
   if (!head) return null;
   const lacking = await inspect(repoRoot, ["rev-list", "--topo-order", `${head}..${tip}`]);
   const base = lacking.split("\n").find((sha) => sha && !isOwn(sha));
   if (!base) return null;
-  const past = await inspect(repoRoot, ["log", "-g", "--format=%H", ref, "--"]);
-  return past.split("\n").includes(base) ? base : null;
+  const past = (await inspect(repoRoot, ["log", "-g", "--format=%H", ref, "--"])).split("\n");
+  if (!past.includes(base)) return null;
+  for (const to of past.slice(0, past.indexOf(base)).reverse().slice(0, MOST_SUCCESSORS))
+    if ((await inspect(repoRoot, ["merge-base", to, head], { codes: [1] })).trim() === to) return { from: base, to };
+  return { from: base, to: head };
 }
 
 type Transplant = Omit<CopyUpdate, "before" | "after" | "move" | "to"> & {

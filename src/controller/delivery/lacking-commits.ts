@@ -33,12 +33,12 @@ async function read(work: ThreadWork, head: string): Promise<LackingCommits> {
   const common = (await git(repoRoot, ["merge-base", head, tip], { codes: [1] })).trim();
   const dropped = await droppedBase(work);
   // Merges bring the thread up to date, and are no work of its own.
-  const range = dropped ? ["--no-merges", `${dropped}..${tip}`] : [`${head}..${tip}`];
+  const range = dropped ? ["--no-merges", `${dropped.from}..${tip}`] : [`${head}..${tip}`];
   return {
     common,
     isBaseDropped: dropped !== null,
     count: Number(await git(repoRoot, ["rev-list", "--count", ...range])),
-    paths: await pathsBetween(repoRoot, dropped ?? common, tip),
+    paths: await pathsBetween(repoRoot, dropped?.from ?? common, tip),
     undone: dropped ? [] : await droppedSides(repoRoot, head, tip),
   };
 }

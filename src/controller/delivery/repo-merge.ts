@@ -80,7 +80,7 @@ export class RepoMerge {
 
   async #merge(
     threadId: string,
-    context: RepoContext,
+    asked: RepoContext,
     { resolveConflicts = true, expectTarget, unasked = false }: MergeOptions,
   ): Promise<MergeResult> {
     const { delivery } = this.#options;
@@ -89,15 +89,16 @@ export class RepoMerge {
       return { status: "refused", reason: "no-commits", message: "Commit this thread’s changes before merging." };
     if (branch.merging) {
       // The person may have merged it by themselves.
-      const ended = await endPendingMerge(await this.#catchUp(threadId, context), branch, branch.merging);
+      const ended = await endPendingMerge(await this.#catchUp(threadId, asked), branch, branch.merging);
       if (ended) return { status: "already-merged", ...ended };
-      if (!this.#isBeingResolved(branch.merging)) await this.#resolve(threadId, context, branch.merging);
+      if (!this.#isBeingResolved(branch.merging)) await this.#resolve(threadId, asked, branch.merging);
       return { status: "resolving", message: MERGE_RECOVERY_MESSAGES.resolving(branch.merging.into) };
     }
 
-    const moved = await this.#leaveDropped(threadId, context, unasked);
+    const moved = await this.#leaveDropped(threadId, asked, unasked);
     if (typeof moved === "string") return { status: "refused", reason: "update-failed", message: moved };
-    const start = moved ?? { tip: branch.tipSha, checkpoint: context.workspace.checkpoint };
+    const context = moved ?? asked;
+    const start = { tip: delivery.branch(threadId)!.tipSha!, checkpoint: context.workspace.checkpoint };
     let confirmed = expectTarget;
     const merged = await mergeWithRecovery<MergeOutcome, Updated>({
       merge: async (updated = start) => {
@@ -121,55 +122,45 @@ export class RepoMerge {
   }
 
   /**
-   * Puts the thread's own commits onto what the target has, when that has dropped the one below them. Null when there is nothing
-   * to do; a sentence tells why it can't be.
+   * Puts the thread's own commits onto what has taken the place of the one below them, when the target has dropped that. Answers
+   * the copy as it is then, null when there is nothing to do, or a sentence why it can't be.
    */
-  async #leaveDropped(threadId: string, context: RepoContext, unasked: boolean): Promise<Updated | string | null> {
+  async #leaveDropped(threadId: string, context: RepoContext, unasked: boolean): Promise<RepoContext | string | null> {
     const { commit, controller, delivery, dir, git, scratchRoot } = this.#options;
     const { objectsRoot, root: repoRoot, workspace } = context;
     const { checkpoint, hostPath: copyRoot, id: workspaceId } = workspace;
-    const { branchName, tipSha: tip } = delivery.branch(threadId)!;
+    const { branchName, tipSha } = delivery.branch(threadId)!;
+    const tip = tipSha!;
     const target = checkpoint.baseBranch ?? (await checkedOutBranch(repoRoot));
-    if (!tip || !target || (await commitOf(repoRoot, `refs/heads/${branchName}`)) !== tip) return null;
+    if (!target || (await commitOf(repoRoot, `refs/heads/${branchName}`)) !== tip) return null;
     const work = { repoRoot, target, tip, isOwn: (sha: string) => delivery.ownsCommit(threadId, sha) };
-    const from = await droppedBase(work);
-    const head = from && (await commitOf(repoRoot, `refs/heads/${target}`));
-    if (!head || (await hasAllOf(repoRoot, head, tip))) return null;
-    const dropped = `${target} no longer has the commit ${from.slice(0, 12)} that this thread began from.`;
-    const lookedAt = await diskTime(await scratchRoot());
+    const base = await droppedBase(work);
+    if (!base || (await hasAllOf(repoRoot, (await commitOf(repoRoot, `refs/heads/${target}`))!, tip))) return null;
+
+    const dropped = `${target} no longer has the commit ${base.from.slice(0, 12)} that this thread began from.`;
+    const scratch = await scratchRoot();
+    const lookedAt = await diskTime(scratch);
     const reason = await this.#whyNotUpdated(threadId, context);
     if (reason) return `${dropped} ${reason}`;
-    let start = checkpoint;
+    let now = context;
+    const places = { repoRoot, copyRoot, objectsRoot, scratchRoot: scratch };
     const conflicted = await transplant({
-      ...{ git: unasked ? guardedWriter(git, repoRoot) : git, repoRoot, copyRoot, checkpoint, objectsRoot, lookedAt },
-      ...{
-        scratchRoot: await scratchRoot(),
-        from,
-        to: head,
-        tip,
-        unasked,
-      },
-      persist(moved) {
-        start = moved.checkpoint;
+      ...{ ...places, ...base, checkpoint, lookedAt, tip, unasked },
+      git: unasked ? guardedWriter(git, repoRoot) : git,
+      persist({ checkpoint }) {
+        now = { ...context, workspace: { ...workspace, checkpoint } };
         controller.database.atomically(() => {
-          delivery.recordCatchUp(threadId, { workspaceId, checkpoint: start, files: {}, mergedInto: null });
-          delivery.restartBranch(threadId, start.head);
+          delivery.recordCatchUp(threadId, { workspaceId, checkpoint, files: {}, mergedInto: null });
+          delivery.restartBranch(threadId, checkpoint.head);
         });
       },
     });
     if (conflicted.length > 0)
-      return `${dropped} What the thread did conflicts with what ${target} has now: ${pathList(conflicted)}. Merge ${branchName} with Git yourself.`;
-    const now = { ...context, workspace: { ...workspace, checkpoint: start } };
-    const prompt = firstPrompt(controller.runs, threadId);
-    await reserveBranches(
-      controller.delivery,
-      threadId,
-      [{ dir, name: dir || "of this folder", context: now }],
-      prompt,
-    );
-    const committed = await commit(threadId, { given: await messageOf(work, from), unasked });
-    if (committed.status !== "committed") return `${dropped} Commit this thread’s changes anew, then merge.`;
-    return { tip: delivery.branch(threadId)!.tipSha!, checkpoint: start };
+      return `${dropped} What the thread did conflicts with what took its place: ${pathList(conflicted)}. Merge ${branchName} with Git yourself.`;
+    const repo = { dir, name: dir || "of this folder", context: now };
+    await reserveBranches(controller.delivery, threadId, [repo], firstPrompt(controller.runs, threadId));
+    const { status } = await commit(threadId, { given: await messageOf(work, base.from), unasked });
+    return status === "committed" ? now : `${dropped} Commit this thread’s changes anew, then merge.`;
   }
 
   /** Has the thread's copy go on from where its work is by now. Answers what is new there. */

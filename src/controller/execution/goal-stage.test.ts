@@ -285,7 +285,12 @@ test("a goal waits with its agent, and goes on when the person ends that wait", 
 
 test("a pursued goal on which nothing works says why, and is resumed", async () => {
   const { controller, goal, next, threadId } = await goalThread();
-  controller.runs.transition(next()!.id, "error", "No credit.");
+  const { sqlite } = controller.database;
+  const { id } = next()!;
+  controller.runs.transition(id, "running");
+  sqlite.prepare("UPDATE runs SET pending_attention = 'question' WHERE id = ?").run(id);
+  expect(standstillOf(controller, goal())).toBe("asks");
+  controller.runs.transition(id, "error", "No credit.");
   expect(standstillOf(controller, goal())).toBe("failed");
   controller.resumeGoalRun(threadId, false);
   expect([next()?.kind, standstillOf(controller, goal())]).toEqual(["goal-turn", null]);

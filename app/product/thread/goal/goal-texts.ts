@@ -29,6 +29,7 @@ export const goalStates: Readonly<Record<GoalState, { label: string; tone: Tone;
 
 /** Why nothing works on a goal that is pursued, and what takes it up again. */
 export const standstillTexts: Readonly<Record<GoalStandstill, string>> = {
+  asks: "The agent waits for your answer.",
   waits: "The agent waits, and goes on by itself when it wakes up.",
   failed: "The last turn failed. Resume the goal to go on, or send a prompt.",
   stopped: "The last turn was stopped. Resume the goal to go on, or send a prompt.",

@@ -118,7 +118,9 @@ export function useThreadGoal(options: ThreadGoalOptions) {
     if (command.kind === "error") return command.message;
     const live = liveGoal();
     if (command.kind === "resume")
-      return live && (live.state !== "pursuing" || live.standstill) ? null : "No paused goal to resume.";
+      return live && (live.state !== "pursuing" || (live.standstill && live.standstill !== "asks"))
+        ? null
+        : "No paused goal to resume.";
     if (command.kind === "set" && live) return "This thread already has a live goal. End it before starting another.";
     return null;
   }

@@ -8,7 +8,8 @@ export function standstillOf(
   { id, state, threadId }: Goal,
 ): GoalStandstill | null {
   if (state !== "pursuing") return null;
-  const { goesOn } = threads.row(threadId);
+  const { goesOn, latestRun } = threads.row(threadId);
+  if (latestRun?.pendingAsk) return "asks";
   if (goesOn) return goesOn === "later" ? "waits" : null;
   const latest = runs.listForThread(threadId).at(-1);
   if (latest?.status === "error") return "failed";

@@ -245,7 +245,9 @@ describeWith("Chromium", "a previewed page", () => {
 
   test("saves what it makes itself, and leads to the other apps of its thread", async () => {
     const page = await pages.open(
-      `<a download="hats.csv" href="data:text/csv,a">Export</a><a href="http://localhost:1/admin">Admin</a>`,
+      `<a download="hats.csv" href="data:text/csv,a">Export</a><a href="http://localhost:1/admin">Admin</a>
+      <x-help></x-help><script>document.querySelector("x-help").attachShadow({ mode: "open" }).innerHTML =
+        "<a href='http://localhost:1/help' target=_blank>Help</a>"</script>`,
     );
     await page.send({ type: "tarn:apps", apps: ["http://localhost:1"] });
     const [download] = await Promise.all([
@@ -253,6 +255,8 @@ describeWith("Chromium", "a previewed page", () => {
       page.frame.getByText("Export").click(),
     ]);
     expect(download.suggestedFilename()).toBe("hats.csv");
+    await page.frame.getByText("Help").click();
+    await expect.poll(() => page.told("tarn:open-tab")).toMatchObject([{ url: "http://localhost:1/help" }]);
     // Nobody answers there, but it is the frame that asked.
     const asked = page.window.waitForEvent("requestfailed", (request) => request.url() === "http://localhost:1/admin");
     await page.frame.getByText("Admin").click();

@@ -89,7 +89,7 @@ export class PageAgent implements AgentSteps {
   async #type({ selector, value }: Step<"type">, signal: AbortSignal): Promise<StepResult> {
     const element = agentFindElement(selector);
     refuseDisabled(element);
-    if (element.matches("input:read-only, textarea:read-only")) throw new Error("This field is read-only.");
+    if ((element as Partial<HTMLInputElement>).readOnly) throw new Error("This field is read-only.");
     await this.#press(element, await this.#approach(element, signal), signal);
     (element as HTMLElement).focus();
     replaceText(element, value);

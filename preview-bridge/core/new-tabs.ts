@@ -2,17 +2,22 @@ import type { BackgroundFocus } from "./background-focus.ts";
 import type { WindowLink } from "./window-link.ts";
 
 /**
- * Turns what the page opens on its own origin into tabs of the preview, and lets it lead to the thread's other apps. Other
+ * Turns what the page opens of its own and the thread's other apps into tabs of the preview, and lets it lead there. Other
  * sites mostly refuse to stand in a frame: they are opened as windows, which the application hands to the person's browser.
  */
 export function keepInPreview(link: WindowLink, focus: BackgroundFocus): void {
   const openTab = (url: URL, inBackground: boolean) =>
     link.post({ type: "tarn:open-tab", url: url.href, background: focus.background || inBackground });
   const openWindow = window.open;
+  const isOfApps = ({ origin }: URL) => origin === location.origin || link.apps.includes(origin);
+  const appAddress = (address: string | URL | null | undefined): URL | null => {
+    const url = address ? URL.parse(address, document.baseURI) : null;
+    return url && /^https?:$/.test(url.protocol) && isOfApps(url) ? url : null;
+  };
 
   window.open = function (this: Window, ...args) {
     const [address, name, features] = args;
-    const url = ownAddress(address);
+    const url = appAddress(address);
     if (!url || !isNewTab(name || "_blank") || asksForWindow(String(features ?? "")))
       return openWindow.apply(this, args);
     openTab(url, false);
@@ -20,13 +25,14 @@ export function keepInPreview(link: WindowLink, focus: BackgroundFocus): void {
   };
 
   const followLink = (click: MouseEvent) => {
-    if (click.defaultPrevented || click.altKey || click.button > 1 || !(click.target instanceof Element)) return;
-    const anchor = click.target.closest("a[href]");
+    if (click.defaultPrevented || click.altKey || click.button > 1) return;
+    // The link may stand in a component, which the event's target then hides.
+    const anchor = click.composedPath().find((at): at is Element => at instanceof Element && at.matches("a[href]"));
     if (!anchor || anchor.hasAttribute("download")) return;
     const { ctrlKey, metaKey, shiftKey } = click;
     const isAside = ctrlKey || metaKey || click.button === 1;
     const target = anchor.getAttribute("target") ?? document.querySelector("base[target]")?.getAttribute("target");
-    const url = ownAddress(anchor.getAttribute("href"));
+    const url = appAddress(anchor.getAttribute("href"));
     if (!url || !(isNewTab(target) || isAside || shiftKey)) return;
     click.preventDefault();
     openTab(url, isAside && !shiftKey);
@@ -36,18 +42,11 @@ export function keepInPreview(link: WindowLink, focus: BackgroundFocus): void {
 
   navigation.addEventListener("navigate", (event) => {
     const url = URL.parse(event.destination.url);
-    const isOurs = url && [location.origin, ...link.apps].includes(url.origin);
-    if (!event.cancelable || event.downloadRequest !== null || !url || isOurs) return;
+    if (!event.cancelable || event.downloadRequest !== null || !url || isOfApps(url)) return;
     event.preventDefault();
     // Nothing before this may open a window: one click opens one.
     openWindow.call(window, url.href, "_blank");
   });
-}
-
-/** An address of the app that the page belongs to; null for all others. */
-function ownAddress(address: string | URL | null | undefined): URL | null {
-  const url = address ? URL.parse(address, document.baseURI) : null;
-  return url && /^https?:$/.test(url.protocol) && url.origin === location.origin ? url : null;
 }
 
 const isNewTab = (target: string | null | undefined) => String(target).toLowerCase() === "_blank";

@@ -390,7 +390,7 @@ export class PreviewTab {
         break;
       case "tarn:open-tab":
         if (!this.#isPressed && state.agentStep === null) break;
-        if (state.isOpen && URL.parse(message.url)?.origin === origin) {
+        if (state.isOpen && state.allowedOrigins.includes(URL.parse(message.url)?.origin ?? "")) {
           this.#options.onOpenTab(message.url, message.background);
         }
         break;

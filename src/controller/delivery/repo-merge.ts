@@ -95,7 +95,7 @@ export class RepoMerge {
       return { status: "resolving", message: MERGE_RECOVERY_MESSAGES.resolving(branch.merging.into) };
     }
 
-    const moved = await this.#leaveDropped(threadId, asked, unasked);
+    const moved = await this.#leaveDropped(threadId, asked, { expectTarget, unasked });
     if (typeof moved === "string") return { status: "refused", reason: "update-failed", message: moved };
     const context = moved ?? asked;
     const start = { tip: delivery.branch(threadId)!.tipSha!, checkpoint: context.workspace.checkpoint };
@@ -125,14 +125,21 @@ export class RepoMerge {
    * Puts the thread's own commits onto what has taken the place of the one below them, when the target has dropped that. Answers
    * the copy as it is then, null when there is nothing to do, or a sentence why it can't be.
    */
-  async #leaveDropped(threadId: string, context: RepoContext, unasked: boolean): Promise<RepoContext | string | null> {
+  async #leaveDropped(
+    threadId: string,
+    context: RepoContext,
+    { expectTarget, unasked }: { expectTarget: string | undefined; unasked: boolean },
+  ): Promise<RepoContext | string | null> {
     const { commit, controller, delivery, dir, git, scratchRoot } = this.#options;
     const { objectsRoot, root: repoRoot, workspace } = context;
     const { checkpoint, hostPath: copyRoot, id: workspaceId } = workspace;
     const { branchName, tipSha } = delivery.branch(threadId)!;
     const tip = tipSha!;
     const target = checkpoint.baseBranch ?? (await checkedOutBranch(repoRoot));
-    if (!target || (await commitOf(repoRoot, `refs/heads/${branchName}`)) !== tip) return null;
+    if (!target || target !== (expectTarget ?? target)) return null;
+    // The pull request gets later commits from this very branch.
+    if (delivery.pullRequests(threadId).some(({ status }) => status === "open")) return null;
+    if ((await commitOf(repoRoot, `refs/heads/${branchName}`)) !== tip) return null;
     const work = { repoRoot, target, tip, isOwn: (sha: string) => delivery.ownsCommit(threadId, sha) };
     const base = await droppedBase(work);
     if (!base || (await hasAllOf(repoRoot, (await commitOf(repoRoot, `refs/heads/${target}`))!, tip))) return null;

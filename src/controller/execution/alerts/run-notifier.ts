@@ -138,10 +138,11 @@ export class RunNotifier {
     });
   }
 
-  /** What lists show of the thread's latest run, which goes by more than the answer. */
-  #needOf({ id, responseClassification: answer, threadId }: Run): Pick<LatestRun, "attention" | "attentionSummary"> {
+  #needOf(run: Run): Pick<LatestRun, "attention" | "attentionSummary"> {
+    const { id, kind, responseClassification: answer, threadId } = run;
+    // The answer of a repair does not know whether the work could be committed then.
     const { latestRun } = this.#options.threads.row(threadId);
-    if (latestRun?.id === id) return latestRun;
+    if (kind === "delivery" && latestRun?.id === id) return latestRun;
     return { attention: responseAttentionNeed(answer), attentionSummary: responseAttentionSummary(answer) };
   }
 
@@ -198,7 +199,8 @@ export class RunNotifier {
     const { goesOn } = this.#options.threads.row(run.threadId);
     if (goesOn !== "later") return goesOn ? "again" : "tell";
     // An agent that only waits has not finished. It may need the person all the same.
-    return run.status === "error" || this.#needOf(run).attention ? "tell" : "again";
+    const { attention } = this.#needOf(run);
+    return run.status === "error" || attention === "reply" || attention === "action" ? "tell" : "again";
   }
 
   #thread(threadId: string): AlertedThread | null {

@@ -117,6 +117,21 @@ test("a copy that is made anew and could not go on from them begins another bran
   expect(git("", "rev-parse", branchName)).toBe(tipSha);
 });
 
+test("the commit that a copy began from stays as long as the copy, whatever becomes of its branch", async () => {
+  const { controller, copy, delivery, git, threadId } = await deliveredThread({ "": { "hats.txt": "wool\n" } });
+  git("", "checkout", "--quiet", "--orphan", "other");
+  git("", "commit", "--quiet", "--message=Other");
+  git("", "branch", "-D", "main");
+  await delivery.catchUp(threadId);
+  git("", "reflog", "expire", "--expire=now", "--all");
+  git("", "gc", "--quiet", "--prune=now");
+  await change(copy, { "hats.txt": "felt\n" });
+  expect(await delivery.commit(threadId)).toMatchObject({ results: [{ status: "committed" }] });
+  await delivery.catchUp(threadId);
+  expect(git("", "for-each-ref", "refs/tarnwick")).toBe("");
+  expect(controller.workspaces.prepared()).toHaveLength(1);
+});
+
 test("conflicts are over when the person has merged the thread by themselves", async () => {
   const thread = await committed();
   const { controller, delivery, git, root, state, threadId } = thread;

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { relative } from "node:path";
 import type { CommitResult, MergeResult, MergeState } from "#ipc/delivery.ts";
 import { DELIVERY_LIMITS } from "#ipc/delivery.ts";
 import type { CommitMessage } from "#lib/agent-runs/commit-message.ts";
@@ -12,6 +13,7 @@ import { WORKSPACE_PATH_MAX } from "#shared/workspace/paths.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
 import type { Delivery } from "../storage/delivery/delivery.ts";
 import type { CommittedFiles, PendingMerge, ThreadBranch } from "../storage/delivery/delivery-records.ts";
+import { repoCheckpoint } from "../workspace/copies/repo-checkpoint.ts";
 import { checkedOutBranch, commitOf } from "../workspace/git/branch-standing.ts";
 import { hasAllOf } from "../workspace/git/trial-merge.ts";
 import type { Checkpoint } from "../workspace/records.ts";
@@ -32,7 +34,7 @@ import { lackingCommits } from "./lacking-commits.ts";
 import type { MergeOutcome, MergeRequest } from "./merge.ts";
 import { baseTarget, checkMerge, mergeThreadBranch } from "./merge.ts";
 import type { RepoContext } from "./repo-views.ts";
-import { reserveBranches } from "./thread-branches.ts";
+import { keepStart, reserveBranches } from "./thread-branches.ts";
 
 type RepoMergeOptions = Pick<
   RepoServices,
@@ -172,7 +174,14 @@ export class RepoMerge {
 
   /** Has the thread's copy go on from where its work is by now. Answers what is new there. */
   async catchUp(threadId: string, context: RepoContext): Promise<string | null> {
-    return catchUp(await this.#catchUp(threadId, context));
+    const options = await this.#catchUp(threadId, context);
+    const news = await catchUp(options);
+    const { workspaces } = this.#options.controller;
+    const { checkpoint, id: workspaceId } = workspaces.get(context.workspace.id);
+    const { head: start } = repoCheckpoint(checkpoint!, relative(context.wholeCopy, context.workspace.hostPath));
+    const workspaceIds = workspaces.prepared();
+    await keepStart({ git: options.git, repoRoot: context.root, start, workspaceId, workspaceIds });
+    return news;
   }
 
   async #catchUp(threadId: string, context: RepoContext): Promise<CatchUp> {

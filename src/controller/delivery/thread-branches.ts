@@ -4,8 +4,10 @@ import type { Delivery } from "../storage/delivery/delivery.ts";
 import type { ThreadBranch } from "../storage/delivery/delivery-records.ts";
 import { commitOf } from "../workspace/git/branch-standing.ts";
 import { git as inspect } from "../workspace/git/git.ts";
+import { gitOk } from "../workspace/git/git-runner.ts";
 import { hasAllOf } from "../workspace/git/trial-merge.ts";
 import { DeliveryRefused } from "./delivery-refused.ts";
+import type { GitWriter } from "./git-writer.ts";
 import { unrecordedCommit } from "./made-commit.ts";
 import type { RepoContext } from "./repo-views.ts";
 
@@ -24,6 +26,38 @@ export async function nextParent(repoRoot: string, start: string, tip: string | 
   if (tip === null || tip === start) return start;
   const common = (await inspect(repoRoot, ["merge-base", start, tip], { codes: [1, 128] })).trim();
   return common !== start && (await hasAllOf(repoRoot, start, tip)) ? start : tip;
+}
+
+/** What Git has no other reason to keep, since only copies of threads began from it. */
+const STARTS = "refs/tarnwick/starts/";
+
+type KeptStart = {
+  git: GitWriter;
+  repoRoot: string;
+  workspaceId: string;
+  /** The commit that the copy began from. */
+  start: string;
+  /** The copies that there are. */
+  workspaceIds: readonly string[];
+};
+
+/**
+ * Has Git keep the commit that a copy began from for as long as there is the copy. It may come from a branch of somebody else's
+ * that goes once it is merged, and without the commit nothing could be committed.
+ */
+export async function keepStart({ git, repoRoot, start, workspaceId, workspaceIds }: KeptStart): Promise<void> {
+  const refs = async (...options: string[]) =>
+    (await inspect(repoRoot, ["for-each-ref", "--format=%(refname)", ...options])).split("\n").filter(Boolean);
+  const kept = await refs(STARTS);
+  const common = await inspect(repoRoot, ["merge-base", start, "HEAD"], { codes: [1, 128] });
+  // Going through all branches can take long.
+  const isHeld = common.trim() === start || (await refs("--count=1", `--contains=${start}`, "refs/heads")).length > 0;
+  const ref = STARTS + workspaceId;
+  if (!isHeld)
+    gitOk(await git({ argv: ["update-ref", ref, start], cwd: repoRoot }), "Keeping the thread's first commit");
+  for (const old of kept)
+    if (old === ref ? isHeld : !workspaceIds.includes(old.slice(STARTS.length)))
+      await git({ argv: ["update-ref", "-d", old], cwd: repoRoot });
 }
 
 /** Whether the thread's copy was made anew since its commits, and does not hold them yet. */

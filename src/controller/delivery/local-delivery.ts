@@ -10,8 +10,6 @@ import type {
   PullRequestResult,
   PushResult,
 } from "#ipc/delivery.ts";
-import { DELIVERY_LIMITS } from "#ipc/delivery.ts";
-import type { ApplyCounts } from "#ipc/workspace.ts";
 import type { CommitDiffPayload } from "#shared/delivery/commit-diff.ts";
 import { KeyedQueue } from "#shared/keyed-queue.ts";
 import { inTime } from "#shared/waiting.ts";
@@ -21,18 +19,15 @@ import { NotMaterialized } from "../facade/folder-delivery.ts";
 import type { ThreadBranch } from "../storage/delivery/delivery-records.ts";
 import type { LeftInCopy } from "../storage/delivery/uncommitted-threads.ts";
 import { UncommittedThreads } from "../storage/delivery/uncommitted-threads.ts";
-import { planApply } from "../workspace/copies/apply-plan.ts";
 import { changesBeside, writableRepoDirs } from "../workspace/copies/repo-checkpoint.ts";
 import type { ListedChanges } from "../workspace/files/changes.ts";
 import type { PreparedWorkspace } from "../workspace/files/files.ts";
-import { startFromApplied } from "./applied-start.ts";
-import { applyConfirmedEntries } from "./apply.ts";
 import { DeliveryRefused } from "./delivery-refused.ts";
 import type { DeliveryServices } from "./delivery-services.ts";
 import { endUnfinished } from "./end-unfinished.ts";
 import { firstPrompt } from "./first-prompt.ts";
+import { applyCounts, applyToFolder, isLacking } from "./folder-apply.ts";
 import { CommitInspection } from "./inspect.ts";
-import { takeFromFolder } from "./kept-files.ts";
 import type { PullRequestOptions, PushOptions } from "./publish.ts";
 import type { CommitOptions } from "./repo-delivery.ts";
 import { RepoDelivery } from "./repo-delivery.ts";
@@ -282,59 +277,13 @@ export class LocalDelivery {
    * changed, the person may keep theirs.
    */
   async apply(threadId: string, requested: readonly ApplyRequestEntry[]): Promise<ApplyResult> {
-    const { controller } = this.#options;
-    const confirmed = requested.filter((entry) => entry.action !== "keep");
-    const kept = new Set(requested.filter(({ action }) => action === "keep").map(({ path }) => path));
-    if (kept.size > 0 && controller.runs.hasActive(threadId))
+    const { changed, controller, log } = this.#options;
+    if (requested.some(({ action }) => action === "keep") && controller.runs.hasActive(threadId))
       throw new DeliveryRefused("Wait for the current run to finish: its agent may be at work in these files.");
-    const result = await controller.deliveryOperation(threadId, async (context) => {
-      const { folder, root, workspace } = context;
-      const { checkpoint, hostPath: copyRoot } = workspace;
-      const planNow = async () => {
-        const changes = changesBeside(checkpoint, await controller.files.allChanges(workspace));
-        if (!changes)
-          throw new DeliveryRefused(
-            "This folder has a Git repository: commit and merge this thread’s changes instead.",
-          );
-        const plan = await planApply({ copyRoot, checkpoint, changes, folder });
-        if (plan.folder.state !== "available") throw new DeliveryRefused(plan.folder.message);
-        return plan;
-      };
-      let plan = await planNow();
-      const conflicts = plan.entries.filter(({ category, path }) => category === "conflict" && kept.has(path));
-      if (conflicts.length > 0) {
-        await takeFromFolder(
-          root,
-          copyRoot,
-          conflicts.map(({ path }) => path),
-        );
-        plan = await planNow();
-      }
-      const scratchRoot = await this.#scratch();
-      const written = await applyConfirmedEntries({
-        folderRoot: root,
-        copyRoot,
-        checkpoint,
-        plan: plan.entries,
-        confirmed,
-        scratchRoot,
-      });
-      const { applied } = written;
-      await startFromApplied({
-        workspaces: controller.workspaces,
-        workspace,
-        folderRoot: root,
-        plan: plan.entries,
-        applied,
-      }).catch((error: unknown) =>
-        this.#options.log("What was applied to the folder still counts as a change of the thread.", error),
-      );
-      this.#options.changed(threadId);
-      const notApplied = plan.entries.flatMap(({ category, path }) =>
-        category === "clean" ? [] : [{ path, category }],
-      );
-      return { ...written, notApplied: notApplied.slice(0, DELIVERY_LIMITS.applyEntries) };
-    });
+    const result = await controller.deliveryOperation(threadId, async (context) =>
+      applyToFolder({ controller, context, requested, scratchRoot: await this.#scratch(), log }),
+    );
+    changed(threadId);
     await this.look(threadId);
     return result;
   }
@@ -483,16 +432,4 @@ function select(context: Pick<DeliveryContext, "root" | "workspace">, repoDirs?:
     throw new Error(`Repository ${missing || "."} is not writable in this thread.${known && ` It has: ${known}.`}`);
   }
   return repoDirs ? repos.filter(({ dir }) => repoDirs.includes(dir)) : repos;
-}
-
-/** How the person's folder compares with changes that lie in no repository. */
-async function applyCounts(
-  { folder, workspace: { checkpoint, hostPath: copyRoot } }: DeliveryContext,
-  changes: ListedChanges,
-): Promise<ApplyCounts> {
-  return (await planApply({ copyRoot, checkpoint, changes, folder })).counts;
-}
-
-function isLacking({ alreadyApplied, excluded, total, unchecked }: ApplyCounts): boolean {
-  return total + unchecked > alreadyApplied + excluded;
 }

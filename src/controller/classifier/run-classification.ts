@@ -6,7 +6,7 @@ import { inTime } from "#shared/waiting.ts";
 import type { Database } from "../storage/database.ts";
 import { askedOfRun } from "../storage/runs/asked-by-person.ts";
 import type { Run } from "../storage/runs/run.ts";
-import { IS_MAIN_RUN, IS_NO_ASIDE } from "../storage/runs/run-kinds.ts";
+import { IS_MAIN_RUN, LATEST_RUN } from "../storage/runs/run-kinds.ts";
 import type { Runs } from "../storage/runs/runs.ts";
 import type { Threads } from "../storage/threads/threads.ts";
 import type { ActivityHub } from "../streams/activity-hub.ts";
@@ -115,15 +115,12 @@ export class RunClassification {
     for (const id of prompts) await attempt("prompt", id, () => this.prompt(runs.get(id)));
   }
 
-  /** Only a thread's newest run says what the thread wants of the person. */
+  /** Only a thread's latest run says what the thread wants of the person. */
   #unclassifiedResponses(): string[] {
     return this.#ids(
       `status = 'done' AND response_classification_json IS NULL AND parent_run_id IS NULL AND bot_slug IS NULL
-         AND NOT EXISTS (
-           SELECT 1 FROM runs later WHERE later.thread_id = runs.thread_id AND later.parent_run_id IS NULL
-             AND ${IS_NO_ASIDE.replace("bot_slug", "later.bot_slug")}
-             AND (later.submitted_at, later.rowid) > (runs.submitted_at, runs.rowid)
-         ) ORDER BY ended_at DESC, rowid DESC`,
+         AND id = (SELECT id FROM runs AS latest WHERE thread_id = runs.thread_id AND ${IS_MAIN_RUN} ${LATEST_RUN})
+       ORDER BY ended_at DESC, rowid DESC`,
     );
   }
 

@@ -11,7 +11,7 @@ import type { Connection } from "../../storage/connection.ts";
 import type { Database } from "../../storage/database.ts";
 import type { Notifications } from "../../storage/notifications.ts";
 import type { Run } from "../../storage/runs/run.ts";
-import { CONCURRENT_ASIDE_BOT_SLUGS, IS_ASIDE, IS_MAIN_RUN, RUN_ORDER } from "../../storage/runs/run-kinds.ts";
+import { CONCURRENT_ASIDE_BOT_SLUGS, IS_ASIDE, IS_MAIN_RUN, LATEST_RUN } from "../../storage/runs/run-kinds.ts";
 import type { Runs } from "../../storage/runs/runs.ts";
 import type { LatestRun } from "../../storage/threads/thread-rows.ts";
 import type { Threads } from "../../storage/threads/threads.ts";
@@ -44,8 +44,7 @@ const IS_TOLD_RUN = `${IS_MAIN_RUN} AND ifnull(end_cause, '') NOT IN ('quit', 'b
 
 /** The last of those in a thread, waiting ones included. */
 const newestOf = (threadId: string) => `
-  SELECT id FROM runs WHERE thread_id = ${threadId} AND ${IS_TOLD_RUN}
-  ORDER BY ${RUN_ORDER} DESC, submitted_at DESC, rowid DESC LIMIT 1`;
+  SELECT id FROM runs WHERE thread_id = ${threadId} AND ${IS_TOLD_RUN} ${LATEST_RUN}`;
 
 /** "again": it can't be told yet, and something will ask again. "never": the person is not to be told. */
 type Verdict = "tell" | "again" | "never";

@@ -41,6 +41,7 @@ export const IS_ASIDE = `parent_run_id IS NULL AND bot_slug IN (${asideSlugs})`;
 export const IS_NO_ASIDE = `ifnull(bot_slug, '') NOT IN (${asideSlugs})`;
 /** Sorts runs as they ran, those that wait last: what steers the work at hand overtakes what was sent before. */
 export const RUN_ORDER = `ifnull(started_at, iif(${IS_LIVE}, '~', submitted_at))`;
+export const LATEST_RUN = `ORDER BY ${RUN_ORDER} DESC, submitted_at DESC, rowid DESC LIMIT 1`;
 /** The person's prompts and those that the system writes: what a thread's history and queue consist of. */
 export const IS_MAIN_RUN = `parent_run_id IS NULL AND ${IS_NO_ASIDE}`;
 /** `IS NOT NULL` says the same, but reads every run: SQLite uses no index for it. */

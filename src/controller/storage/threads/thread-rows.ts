@@ -9,7 +9,7 @@ import type { Database } from "../database.ts";
 import { hasLeft } from "../delivery/uncommitted-threads.ts";
 import { decisionsReader } from "../response-decisions.ts";
 import { RECAP } from "../run-artifacts.ts";
-import { IS_ASIDE, IS_LIVE, IS_MAIN_RUN, RUN_ORDER, whereRule } from "../runs/run-kinds.ts";
+import { IS_ASIDE, IS_LIVE, IS_MAIN_RUN, LATEST_RUN, whereRule } from "../runs/run-kinds.ts";
 import { IS_AWAITED } from "../thread-wakeups.ts";
 import { selectDeliveredWork } from "./delivered-work.ts";
 import type { Thread } from "./thread.ts";
@@ -57,14 +57,13 @@ const IS_WITHDRAWN = `status = 'cancelled' AND started_at IS NULL AND EXISTS (
   SELECT 1 FROM runs turn WHERE turn.thread_id = runs.thread_id AND ${IS_MAIN_RUN}
     AND (turn.submitted_at, turn.rowid) < (runs.submitted_at, runs.rowid) AND turn.status <> 'queued'
     AND (turn.ended_at IS NULL OR turn.ended_at > runs.ended_at))`;
-const NEWEST_FIRST = `ORDER BY ${RUN_ORDER} DESC, submitted_at DESC, rowid DESC LIMIT 1`;
 // A plus keeps SQLite from the index of its column: there are few runs at work, but very many that are done.
 const NEWEST_MAIN_RUN = `ifnull(
-  (SELECT rowid FROM runs WHERE +thread_id = threads.id AND ${IS_MAIN_RUN} AND ${IS_LIVE} ${NEWEST_FIRST}),
-  (SELECT rowid FROM runs WHERE thread_id = threads.id AND ${IS_MAIN_RUN} AND NOT (${IS_WITHDRAWN}) ${NEWEST_FIRST}))`;
+  (SELECT rowid FROM runs WHERE +thread_id = threads.id AND ${IS_MAIN_RUN} AND ${IS_LIVE} ${LATEST_RUN}),
+  (SELECT rowid FROM runs WHERE thread_id = threads.id AND ${IS_MAIN_RUN} AND NOT (${IS_WITHDRAWN}) ${LATEST_RUN}))`;
 const IS_OF_PERSON = whereRule("words", "person");
 const PERSONS_PROMPT = `iif(latest.${IS_OF_PERSON}, latest.prompt, ifnull(
-  (SELECT prompt FROM runs WHERE thread_id = threads.id AND ${IS_MAIN_RUN} AND ${IS_OF_PERSON} ${NEWEST_FIRST}),
+  (SELECT prompt FROM runs WHERE thread_id = threads.id AND ${IS_MAIN_RUN} AND ${IS_OF_PERSON} ${LATEST_RUN}),
   latest.prompt))`;
 const HAS_RECAP = `
   EXISTS (SELECT 1 FROM runs JOIN run_artifacts ON run_id = runs.id

@@ -1,15 +1,13 @@
 import type { ModelRates } from "#lib/ai-models/catalog-rules.ts";
 import type { TokenUsage } from "#shared/events/run-result.ts";
-import type { RecordedCall } from "./recorded-call.ts";
+import type { UsedModel } from "./catalog.ts";
+import { NO_TOKENS, type RecordedCall } from "./recorded-call.ts";
 
-/** A model as it was used; the engine tells whose prices hold. */
-export type PricedModel = { engineId: string; model: string };
-
-/** Finds what a model's maker asks for it; null when nobody sells it, or nobody told. */
-export type FindRates = (model: PricedModel) => ModelRates | null;
+/** Finds what a model's maker asked for it when it was used; null when nobody sells it, or nobody told. */
+export type FindRates = (model: UsedModel) => ModelRates | null;
 
 /** What tokens cost in US dollars, or null when a rate that they need is not known. */
-export function tokenCost(tokens: TokenUsage, rates: ModelRates | null): number | null {
+function tokenCost(tokens: TokenUsage, rates: ModelRates | null): number | null {
   const { input, output, cacheRead = input, cacheWrite = input } = rates ?? {};
   let sum = 0;
   for (const [count, rate] of [
@@ -28,16 +26,46 @@ export function tokenCost(tokens: TokenUsage, rates: ModelRates | null): number 
 /**
  * What a call costs at its maker's prices, whoever pays; null when that is not known. A local model costs nothing.
  * Who pays by the token may know what it was charged. What a subscription's caller states is only that it paid no more.
+ * Of a call that did not end well the estimate counts, if it got as far as to have one.
  */
 export function callCost(call: RecordedCall, findRates: FindRates): number | null {
-  const { payer, statedCost, tokens } = call;
+  const { estimate, payer, state, statedCost } = call;
   if (payer === "local") return 0;
   const stated = payer === "subscription" ? null : statedCost;
   // Callers that know nothing of it state 0.
-  return stated || ((tokens && tokenCost(tokens, findRates(call))) ?? stated);
+  if (stated) return stated;
+  const tokens = call.tokens ?? (state === "cut" ? estimate : null);
+  if (tokens) return tokenCost(tokens, findRates(call)) ?? stated;
+  return state === "complete" ? stated : 0;
 }
 
 /** What the person pays for a call of that cost. */
 export function billable({ payer }: Pick<RecordedCall, "payer">, cost: number | null): number | null {
   return payer === "subscription" || payer === "local" ? 0 : cost;
 }
+
+/** What a call used between two times, as a call of its own; null when there is no word of it from then. */
+export function callWithin<Call extends RecordedCall>(call: Call, from: string, to: string): Call | null {
+  const { earlier, recordedAt, statedCost } = call;
+  const steps = [...earlier, { recordedAt, tokens: call.tokens }];
+  const isWithin = (step: (typeof steps)[number]) => step.recordedAt >= from && step.recordedAt <= to;
+  const first = steps.findIndex(isWithin);
+  if (first < 0) return null;
+  if (earlier.length === 0 || !call.tokens) return call;
+  const tokens = difference(steps.findLast(isWithin)?.tokens ?? NO_TOKENS, steps[first - 1]?.tokens ?? NO_TOKENS);
+  // What it cost as a whole goes to its days as its tokens do.
+  const share = total(tokens) / Math.max(1, total(call.tokens));
+  return { ...call, tokens, statedCost: statedCost && statedCost * share };
+}
+
+function difference(a: TokenUsage, b: TokenUsage): TokenUsage {
+  return {
+    inputTokens: Math.max(0, a.inputTokens - b.inputTokens),
+    outputTokens: Math.max(0, a.outputTokens - b.outputTokens),
+    cacheRead: Math.max(0, a.cacheRead - b.cacheRead),
+    cacheCreate: Math.max(0, a.cacheCreate - b.cacheCreate),
+  };
+}
+
+export const total = ({ inputTokens, outputTokens, cacheRead, cacheCreate }: TokenUsage) =>
+  inputTokens + outputTokens + cacheRead + cacheCreate;

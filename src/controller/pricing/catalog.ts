@@ -17,6 +17,7 @@ import { parseApiEngineId, runEngineFamily } from "#shared/engines/engine-id.ts"
 import { timeLimit } from "#shared/time-limit.ts";
 import { quietLog } from "../base/log.ts";
 import type { Settings } from "../storage/settings.ts";
+import { PriceBook } from "./price-book.ts";
 
 /** How often the catalog is looked at. */
 export const PRICE_REFRESH_MS = 3_600_000;
@@ -62,6 +63,9 @@ async function shippedCatalog(): Promise<StoredCatalog> {
   };
 }
 
+/** A model as it was used; the engine tells whose prices hold, and without a time it is those of today. */
+export type UsedModel = { engineId: string; model: string; recordedAt?: string | undefined };
+
 /** A model that chats can work with. */
 export type ChatModel = CatalogModel & {
   /** It is not offered for new chats any more. */
@@ -71,6 +75,7 @@ export type ChatModel = CatalogModel & {
 /** The public catalog of models with their prices, as this device last got it. Without one, no price is known. */
 export class PriceCatalog {
   readonly #settings: Settings;
+  readonly #book: PriceBook;
   readonly #log: Log;
   /** Undefined until it is first needed: it is large. */
   #stored: StoredCatalog | null | undefined;
@@ -82,6 +87,7 @@ export class PriceCatalog {
 
   constructor({ settings, log }: { settings: Settings; log?: Log }) {
     this.#settings = settings;
+    this.#book = new PriceBook(settings);
     this.#log = quietLog(log);
   }
 
@@ -158,11 +164,22 @@ export class PriceCatalog {
     return this.#byKey.get(catalogKey({ provider, modelId })) ?? null;
   }
 
-  /** What the maker of a run's model asks for it, or null when that is not known. */
-  rates({ engineId, model }: { engineId: string; model: string }): ModelRates | null {
-    const key = `${engineId} ${model}`;
+  /** Whether no past work has its price yet. */
+  get isFirst(): boolean {
+    return this.#book.isNew;
+  }
+
+  /** What the maker of a run's model asks for it, or asked for it at that time; null when that is not known. */
+  rates({ engineId, model, recordedAt }: UsedModel): ModelRates | null {
+    const key = JSON.stringify([engineId, model]);
+    const now = () => this.#current(key);
+    return recordedAt === undefined ? now() : this.#book.rates(key, recordedAt, now);
+  }
+
+  #current(key: string): ModelRates | null {
     let rates = this.#found.get(key);
     if (rates === undefined) {
+      const [engineId, model] = JSON.parse(key);
       rates = this.#modelOf(engineId, model)?.metadata.cost ?? null;
       this.#found.set(key, rates);
     }
@@ -203,6 +220,7 @@ export class PriceCatalog {
     this.#stored = catalog;
     this.#found.clear();
     this.#byKey = new Map(catalog?.models.map((model) => [catalogKey(model), model]));
+    if (catalog) this.#book.renew((key) => this.#current(key));
   }
 }
 

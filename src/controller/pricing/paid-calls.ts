@@ -1,8 +1,5 @@
 import type { SpendCall, UsageLedger } from "./usage-ledger.ts";
 
-/** A call that its run still waits for has no cost yet; after the run's end it has one that nobody told. */
-export const isUnderWay = ({ run, state }: SpendCall) => state === "open" && run?.hasEnded === 0;
-
 /**
  * The calls of the month for which the person pays, or may. Each start of paid work asks for them, so they are kept, and
  * only the runs that have news are read again.
@@ -27,7 +24,7 @@ export class PaidCalls {
     }
     const { lastRow, runIds } = this.#ledger.runsSince(month, this.#lastRow);
     // The end of a run changes what its open calls count for, and writes nothing into the ledger.
-    for (const [runId, calls] of this.#ofRuns) if (calls.some(isUnderWay)) runIds.add(runId);
+    for (const [runId, calls] of this.#ofRuns) if (calls.some(({ state }) => state === "open")) runIds.add(runId);
     const isPaid = ({ payer, recordedAt }: SpendCall) =>
       payer !== "subscription" && payer !== "local" && recordedAt >= month;
     for (const [runId, calls] of this.#ledger.callsOfRuns([...runIds])) this.#ofRuns.set(runId, calls.filter(isPaid));

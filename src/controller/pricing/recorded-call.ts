@@ -14,20 +14,34 @@ export type RecordedCall = {
   model: string;
   /** Null when the model did not say. */
   tokens: TokenUsage | null;
+  /** What it used at least, by the size of what was sent and heard, as long as the model has not said it. */
+  estimate: TokenUsage | null;
   /** What its caller knows that it cost. */
   statedCost: number | null;
   /** "open" while it may still go on; "cut" when it broke off, and nobody told what it used. */
   state: "complete" | "open" | "cut" | "failed";
+  /** When it was last heard of. */
+  recordedAt: string;
+  /** What it had used by the last word of each day before. */
+  earlier: { recordedAt: string; tokens: TokenUsage }[];
   /** By which several records of the same work are known. */
   callId: string | null;
   workerId: string | null;
 };
 
 /** The engine and the model of a run, for calls that name none, and the agents that work on API keys in it. */
-export type RunModel = { engineId: string | null; model: string | null; agentsOnApiKey?: readonly string[] };
+export type RunModel = {
+  engineId: string | null;
+  model: string | null;
+  agentsOnApiKey?: readonly string[];
+  /** Then none of its calls goes on. */
+  hasEnded?: boolean;
+};
 
 /** A record as it was written; what it holds is for its reader to find out. */
 export type LedgerRecord = Record<string, unknown>;
+
+export const NO_TOKENS: TokenUsage = { inputTokens: 0, outputTokens: 0, cacheRead: 0, cacheCreate: 0 };
 
 const STATES: Record<string, RecordedCall["state"]> = {
   complete: "complete",
@@ -48,12 +62,12 @@ export function modelCall(call: LedgerRecord, run: RunModel): RecordedCall {
   return recordedCall(part, call, run);
 }
 
-/** The call that a direct receipt tells of, or null when it is about something else. */
-export function helperCall(payload: LedgerRecord, run: RunModel): RecordedCall | null {
+/** The call that a direct receipt of that time tells of, or null when it is about something else. */
+export function helperCall(payload: LedgerRecord, run: RunModel, recordedAt: string): RecordedCall | null {
   const { kind, purpose } = payload;
   if (!HELPER_KINDS.includes(kind)) return null;
   const part = kind === "classification" && purpose === "response" ? "responseClassification" : (kind as CostPart);
-  return recordedCall(part, innerRecord(payload), run);
+  return recordedCall(part, { ...innerRecord(payload), recordedAt }, run);
 }
 
 /** A receipt's record lies in its payload, or is the payload itself. */
@@ -67,9 +81,9 @@ export function credentialOf(receipts: readonly LedgerRecord[]): LedgerRecord | 
   return credential ? innerRecord(credential) : null;
 }
 
-/** The agents whose work in a run the person pays by the token. */
-export function agentsOnApiKey(receipts: readonly LedgerRecord[]): readonly string[] {
-  const agents = credentialOf(receipts)?.["agentsOnApiKey"];
+/** The agents whose work the person pays by the token in the run of this credential. */
+export function agentsOnApiKey(credential: LedgerRecord | null): readonly string[] {
+  const agents = credential?.["agentsOnApiKey"];
   return Array.isArray(agents) ? agents : [];
 }
 
@@ -77,6 +91,7 @@ export function recordedCall(part: CostPart, record: LedgerRecord, run: RunModel
   const text = (name: string) => (typeof record[name] === "string" ? (record[name] as string) : null);
   const engineId = text("engineId") ?? run.engineId ?? "";
   const provider = text("provider") ?? parseApiEngineId(engineId)?.provider ?? providerOfEngine(engineId) ?? "unknown";
+  const state = record["status"] === undefined ? "complete" : (STATES[String(record["status"])] ?? "failed");
   return {
     part,
     // Speech has no engine; it is bought with a key.
@@ -84,9 +99,12 @@ export function recordedCall(part: CostPart, record: LedgerRecord, run: RunModel
     provider,
     engineId,
     model: text("model") ?? run.model ?? "",
-    tokens: record["usageUnknown"] === true ? null : tokensOf(record),
+    tokens: record["usageUnknown"] === true ? null : tokensOf(ledgerRecord(record["tokens"]) ?? record),
+    estimate: tokensOf(ledgerRecord(record["estimate"]) ?? {}),
     statedCost: record["usageUnknown"] === true ? null : (money(record["cost"]) ?? money(record["providerCost"])),
-    state: record["status"] === undefined ? "complete" : (STATES[String(record["status"])] ?? "failed"),
+    state: state === "open" && run.hasEnded ? "cut" : state,
+    recordedAt: text("recordedAt") ?? "",
+    earlier: earlierOf(record),
     callId: text("callId"),
     workerId: text("workerId"),
   };
@@ -120,8 +138,14 @@ function payerOf(
   return served === "api" ? "api-key" : "unknown";
 }
 
-function tokensOf(record: LedgerRecord): TokenUsage | null {
-  const counts = ledgerRecord(record["tokens"]) ?? record;
+function earlierOf({ earlier = [] }: LedgerRecord): RecordedCall["earlier"] {
+  return (earlier as { recordedAt: string; tokens: LedgerRecord }[]).map(({ recordedAt, tokens }) => ({
+    recordedAt,
+    tokens: tokensOf(tokens) ?? NO_TOKENS,
+  }));
+}
+
+function tokensOf(counts: LedgerRecord): TokenUsage | null {
   const names = ["inputTokens", "outputTokens", "cacheRead", "cacheCreate"] as const;
   if (names.every((name) => counts[name] === undefined)) return null;
   const [inputTokens, outputTokens, cacheRead, cacheCreate] = names.map((name) => {

@@ -146,7 +146,7 @@ test("a cost that is not known is settled when the catalog tells the price", asy
   const id = run(API, call({ tokens: { inputTokens: M } }));
   end(id);
   pricing.freeze(id);
-  const read = vi.spyOn(UsageLedger.prototype, "modelCalls");
+  const read = vi.spyOn(UsageLedger.prototype, "recordsOf");
   expect(costsOf(id)).toMatchObject({ cost: null });
   // Else every look at a thread would read all calls of such runs.
   expect(read).not.toHaveBeenCalled();

@@ -5,9 +5,8 @@ import { isLive } from "#shared/product/run-status.ts";
 import type { Database } from "../storage/database.ts";
 import { IS_ABSORBED } from "../storage/runs/run-kinds.ts";
 import type { PriceCatalog } from "./catalog.ts";
-import type { LedgerRecord } from "./recorded-call.ts";
 import { agentsOnApiKey, credentialOf, helperCall, modelCall } from "./recorded-call.ts";
-import type { NativeUsage, RunCosts, RunLedger, RunPrice } from "./run-price.ts";
+import type { NativeUsage, RunCosts, RunPrice } from "./run-price.ts";
 import { isPriced, priceRun, runCosts } from "./run-price.ts";
 import { UsageLedger } from "./usage-ledger.ts";
 import type { UsageWrite } from "./usage-write.ts";
@@ -41,7 +40,7 @@ export class RunPricing {
   receiptRecorded(runId: string, { kind, payload }: UsageWrite): void {
     const run = this.#run(runId);
     if (!run || isLive(run.status)) return;
-    const call = kind === "modelCall" ? modelCall(payload, run) : helperCall(payload, run);
+    const call = kind === "modelCall" ? modelCall(payload, run) : helperCall(payload, run, "");
     const frozen = this.#frozen([runId]).get(runId);
     if (!call || !frozen) return;
     const { [call.part]: _late, ...parts } = frozen.parts;
@@ -82,14 +81,9 @@ export class RunPricing {
     return !isPriced(frozen) && frozen.unpriced.some((model) => this.#catalog.rates(model) !== null);
   }
 
-  /** The payloads of a run's direct receipts about usage, in the order in which they were stored. */
-  receipts(runId: string): LedgerRecord[] {
-    return this.#ledger.receipts([runId]).get(runId) ?? [];
-  }
-
   /** The agents whose work in the run the person pays by the token. */
   agentsOnApiKey(runId: string): readonly string[] {
-    return agentsOnApiKey(this.receipts(runId));
+    return agentsOnApiKey(credentialOf(this.#ledger.receipts(runId)));
   }
 
   /** What a working run cost so far, by what its engine just counted. */
@@ -121,22 +115,13 @@ export class RunPricing {
     if (runs.length === 0) return new Map();
     const runIds = runs.map(({ id }) => id);
     const counted = native ?? this.#resultsOf(runIds);
-    const calls = this.#ledger.modelCalls(runIds);
-    const receipts = this.#ledger.receipts(runIds);
+    const records = this.#ledger.recordsOf(runIds);
     const findRates = this.#catalog.rates.bind(this.#catalog);
     return new Map(
       runs.map((run) => {
-        const direct = receipts.get(run.id) ?? [];
-        const paid = { ...run, agentsOnApiKey: agentsOnApiKey(direct) };
-        const ledger: RunLedger = {
-          calls: (calls.get(run.id) ?? []).map((call) => modelCall(call, paid)),
-          helpers: direct.flatMap((payload) => helperCall(payload, paid) ?? []),
-          credential: credentialOf(direct),
-        };
-        return [
-          run.id,
-          priceRun({ ...run, isLive: isLive(run.status) }, ledger, counted.get(run.id) ?? null, findRates),
-        ];
+        const ledger = records.get(run.id) ?? { calls: [], helpers: [], credential: null };
+        const paid = { ...run, isLive: isLive(run.status), agentsOnApiKey: agentsOnApiKey(ledger.credential) };
+        return [run.id, priceRun(paid, ledger, counted.get(run.id) ?? null, findRates)];
       }),
     );
   }

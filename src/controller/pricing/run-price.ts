@@ -2,10 +2,12 @@ import type { TokenUsage, UsageAccounting } from "#shared/events/run-result.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
 import { conversationRunSchema } from "#shared/product/conversation.ts";
 import type { CostBasis, CostPart } from "#shared/product/run-costs.ts";
-import type { FindRates, PricedModel } from "./call-cost.ts";
-import { billable, callCost } from "./call-cost.ts";
+import type { FindRates } from "./call-cost.ts";
+import { billable, callCost, total } from "./call-cost.ts";
+import type { UsedModel } from "./catalog.ts";
 import type { RecordedCall, RunModel } from "./recorded-call.ts";
-import { eachOnce, recordedCall } from "./recorded-call.ts";
+import { eachOnce, NO_TOKENS, recordedCall } from "./recorded-call.ts";
+import type { RunRecords } from "./usage-ledger.ts";
 
 /** What a run cost, as far as its conversation shows it. */
 export type RunCosts = Pick<
@@ -31,17 +33,7 @@ export type RunPrice = Pick<RunCosts, "credentialKind" | "contextWindow" | "cont
   basis: CostBasis;
   parts: { [Name in CostPart]?: Part };
   /** The models whose price was not known. */
-  unpriced: PricedModel[];
-};
-
-/** What is on record of a run. */
-export type RunLedger = {
-  /** The calls that its engine told of one by one. */
-  calls: RecordedCall[];
-  /** The calls that were made for it, in the order in which they were recorded. */
-  helpers: RecordedCall[];
-  /** On whose account the engine works. */
-  credential: Record<string, unknown> | null;
+  unpriced: UsedModel[];
 };
 
 /** What the engine itself counted, in its latest event about it. */
@@ -53,34 +45,33 @@ export type NativeUsage = {
   contextTokens: number | null;
 };
 
-const NO_USAGE: TokenUsage = { inputTokens: 0, outputTokens: 0, cacheRead: 0, cacheCreate: 0 };
-
 export function priceRun(
   run: RunModel & { isLive: boolean },
-  { calls, credential, helpers }: RunLedger,
+  { calls, credential, helpers }: RunRecords,
   native: NativeUsage | null,
   ratesOf: FindRates,
 ): RunPrice {
-  const unpriced = new Map<string, PricedModel>();
-  const findRates: FindRates = ({ engineId, model }) => {
-    const rates = ratesOf({ engineId, model });
+  const unpriced = new Map<string, UsedModel>();
+  const findRates: FindRates = ({ engineId, model, recordedAt }) => {
+    const rates = ratesOf({ engineId, model, recordedAt });
     if (!rates) unpriced.set(`${engineId} ${model}`, { engineId, model });
     return rates;
   };
 
   const own = calls.filter(({ part }) => part === "run");
-  const whole = recordedCall("run", credential ?? {}, { ...run, model: native?.model ?? run.model });
-  const recorded = own.reduce((sum, { tokens }) => (tokens ? addTokens(sum, tokens) : sum), NO_USAGE);
-  const counted = native?.usage ?? NO_USAGE;
-  const isRecorded = total(recorded) > 0 && total(recorded) >= total(counted);
+  const recordedAt = own.at(-1)?.recordedAt ?? new Date().toISOString();
+  const whole = recordedCall("run", { ...credential, recordedAt }, { ...run, model: native?.model ?? run.model });
+  const recorded = own.reduce((sum, { tokens }) => (tokens ? addTokens(sum, tokens) : sum), NO_TOKENS);
+  const counted = native?.usage ?? NO_TOKENS;
+  const isRecorded = total(recorded) >= total(counted);
 
   // The engine's own figure covers what it counted; a run that went on after a question had another engine before.
   const isStated = native?.cost && total(counted) >= total(recorded);
-  const priceOf = (call: RecordedCall, cost = costSoFar(call, findRates)) => ({ cost, billable: billable(call, cost) });
+  const priceOf = (call: RecordedCall, cost = callCost(call, findRates)) => ({ cost, billable: billable(call, cost) });
   const parts: RunPrice["parts"] = {
     run: isStated
       ? priceOf(whole, native.cost)
-      : isRecorded || !native?.usage
+      : isRecorded
         ? own.map((call) => priceOf(call)).reduce(addParts, { cost: 0, billable: 0 })
         : priceOf({ ...whole, tokens: counted, statedCost: null }),
   };
@@ -136,11 +127,6 @@ export function isPriced({ parts }: RunPrice): boolean {
   return Object.values(parts).every(({ cost, billable }) => cost !== null && billable !== null);
 }
 
-/** A call that did not end well may have cost nothing. That it may be missing is told by the accounting. */
-function costSoFar(call: RecordedCall, findRates: FindRates): number | null {
-  return call.tokens === null && call.statedCost === null && call.state !== "complete" ? 0 : callCost(call, findRates);
-}
-
 function accountingOf(calls: readonly RecordedCall[], isLive: boolean): UsageAccounting | null {
   if (calls.length === 0) return null;
   const completedCalls = calls.filter(({ state, tokens }) => state === "complete" && tokens).length;
@@ -156,9 +142,6 @@ function addTokens(a: TokenUsage, b: TokenUsage): TokenUsage {
     cacheCreate: a.cacheCreate + b.cacheCreate,
   };
 }
-
-const total = ({ inputTokens, outputTokens, cacheRead, cacheCreate }: TokenUsage) =>
-  inputTokens + outputTokens + cacheRead + cacheCreate;
 
 /** A sum is not known when one of its amounts is not. */
 const addAmounts = (a: number | null, b: number | null) => (a === null || b === null ? null : a + b);

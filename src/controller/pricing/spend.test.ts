@@ -1,13 +1,18 @@
 import { expect, test, vi } from "vitest";
 import { spendOverviewSchema } from "#ipc/usage.ts";
-import { setClock } from "#test/model-catalog.ts";
+import { CATALOG_DAY, MODEL_CATALOG, setClock } from "#test/model-catalog.ts";
 import { temporaryThreads } from "#test/threads.ts";
 import { Settings } from "../storage/settings.ts";
+import { PRICE_REFRESH_MS, PriceCatalog } from "./catalog.ts";
+import { RunPricing } from "./run-costs.ts";
 import { DeviceSpend, SpendBudgetExceeded } from "./spend.ts";
 import { DeviceUsage, Usage } from "./usage.ts";
+import type { ModelCall } from "./usage-write.ts";
 
 const M = 1_000_000;
 const API = "api:openai/gpt-9";
+
+type CallDetails = Partial<Omit<ModelCall, "status">> & { status?: string; ended?: boolean; inputTokens?: number };
 
 async function withSpend() {
   const stores = await temporaryThreads();
@@ -19,15 +24,16 @@ async function withSpend() {
     void database.sqlite.prepare("UPDATE runs SET status = 'done', ended_at = '2026' WHERE id = ?").run(id);
   return {
     ...stores,
+    settings,
     usage,
     end,
     device: new DeviceUsage(database),
     spend: new DeviceSpend({ database, settings, catalog }),
     /** Records a call of a new run, which has ended unless it is said to be at work. */
-    call(engineId: string, { status = "complete", ended = true, inputTokens = M } = {}) {
+    call(engineId: string, { status = "complete", ended = true, inputTokens = M, ...more }: CallDetails = {}) {
       const model = engineId.split("/").at(-1)!.replace("codex:", "");
       const run = start({ intent: { prompt: "Go", engineId, model } }).firstRun;
-      const payload = { callId: "c", status: status as "complete", tokens: { inputTokens } };
+      const payload = { callId: "c", status: status as "complete", tokens: { inputTokens }, ...more };
       usage.record(run.id, { kind: "modelCall", payload });
       if (ended) end(run.id);
       return run.id;
@@ -45,7 +51,7 @@ test("the overview sums up calls by day, month, provider and project", async () 
   call("api:custom-openai/qwen3:8b");
   vi.setSystemTime("2026-03-16T12:00:00Z");
   call(API);
-  // The clock is set back, and what was spent before stays spent.
+  // The clock was wrong, and is set right: what it dated ahead counts when that time comes.
   vi.setSystemTime("2026-03-15T12:00:00Z");
   call("api:groq/odd", { status: "incomplete" });
   device.record("d", "shell_command", {
@@ -62,17 +68,17 @@ test("the overview sums up calls by day, month, provider and project", async () 
   expect(overview).toMatchObject({
     budgets: { dailyUsd: null, monthlyUsd: null },
     totals: {
-      apiUsd: 6,
+      apiUsd: 5,
       unknownApiCosts: 1,
       subscriptionCalls: 1,
       localCalls: 1,
       unknownProvenance: 0,
-      inputTokens: 9 * M,
+      inputTokens: 8 * M,
     },
-    month: { apiUsd: 5, localCalls: 0 },
-    today: { apiUsd: 4, subscriptionCalls: 0 },
-    providers: [{ id: "openai", apiUsd: 6 }, { id: "codex" }, { id: "groq", ...groq }, { id: "ollama" }],
-    projects: [{ id: project.id, label: project.name, apiUsd: 3, subscriptionCalls: 1 }],
+    month: { apiUsd: 4, localCalls: 0 },
+    today: { apiUsd: 3, subscriptionCalls: 0 },
+    providers: [{ id: "openai", apiUsd: 5 }, { id: "codex" }, { id: "groq", ...groq }, { id: "ollama" }],
+    projects: [{ id: project.id, label: project.name, apiUsd: 2, subscriptionCalls: 1 }],
   });
 });
 
@@ -135,16 +141,76 @@ test("what runs would have cost counts what a subscription covers, and says what
 });
 
 test.each([
-  [API, "failed", true, 0],
-  [API, "incomplete", true, 1],
-  [API, "started", true, 1],
-  [API, "started", false, 0],
-  ["codex:gpt-9", "incomplete", true, 0],
-])(
-  "a call of %s that is %s leaves open what it cost, if its run has ended: %s",
-  async (engineId, status, ended, unknown) => {
-    const { call, spend } = await withSpend();
-    const id = call(engineId, { status, ended, inputTokens: 0 });
-    expect(spend.effectiveForRuns([id]).get(id)?.unknownCosts).toBe(unknown);
-  },
-);
+  { status: "started", ended: false, costUsd: 0 },
+  { status: "started", ended: true, costUsd: 2 },
+  { status: "incomplete", ended: true, costUsd: 2 },
+  { status: "failed", ended: true, costUsd: 0 },
+])("a call that is $status, in a run that has ended: $ended, costs what was sent if it was cut off", async (at) => {
+  const { call, spend } = await withSpend();
+  const id = call(API, { ...at, tokens: undefined, estimate: { inputTokens: 2 * M } });
+  expect(spend.effectiveForRuns([id]).get(id)).toEqual({ costUsd: at.costUsd, unknownCosts: 0 });
+  const isDoubtful = at.ended ? 1 : 0;
+  expect((await spend.overview()).today).toMatchObject({ apiUsd: at.costUsd, unknownApiCosts: isDoubtful });
+  spend.setBudgets({ dailyUsd: 2, monthlyUsd: null });
+  expect(spend.whyNotStart(API) !== null).toBe(at.costUsd === 2);
+});
+
+test("work that goes on over midnight counts on each day with what it used there", async () => {
+  setClock("2026-01-31T23:00:00Z");
+  const { call, spend, usage } = await withSpend();
+  const id = call("codex:gpt-9", { status: "partial", ended: false, tokens: { inputTokens: 10 * M } });
+  const credential = { kind: "credential", payload: { credentialKind: "api-key", agentsOnApiKey: ["codex"] } };
+  usage.record(id, { kind: "direct", payload: credential });
+  const grow = (revision: number, inputTokens: number, more = {}) =>
+    usage.record(id, { kind: "modelCall", payload: { callId: "c", revision, tokens: { inputTokens }, ...more } });
+  vi.setSystemTime("2026-01-31T23:59:00Z");
+  grow(1, 30 * M, { status: "partial" });
+  expect((await spend.overview()).today.apiUsd).toBe(30);
+  spend.setBudgets({ dailyUsd: 20, monthlyUsd: null });
+  expect(spend.whyNotStart(API)).not.toBeNull();
+
+  vi.setSystemTime("2026-02-01T00:05:00Z");
+  grow(2, 31 * M, { status: "partial" });
+  grow(3, 32 * M);
+  const { month, today, totals } = await spend.overview();
+  expect([today.apiUsd, month.apiUsd, totals.apiUsd]).toEqual([2, 2, 32]);
+  expect(spend.whyNotStart(API)).toBeNull();
+  // The agent says at last what it cost, which was half of that.
+  grow(4, 32 * M, { cost: 16 });
+  expect((await spend.overview()).today.apiUsd).toBe(1);
+});
+
+test("a new price list changes no cost of the past, also when it is without the model", async () => {
+  setClock(CATALOG_DAY);
+  const { call, database, settings } = await withSpend();
+  const prices = new PriceCatalog({ settings });
+  const download = (cost: object | null) => async () => ({
+    ...MODEL_CATALOG,
+    openai: { models: cost ? { "gpt-9": { id: "gpt-9", cost } } : {} },
+  });
+  const never = { signal: new AbortController().signal };
+  const stores = { database, settings, catalog: prices };
+  const costs = async (id: string) => {
+    const run = { id, engineId: API, model: "gpt-9", status: "done" } as const;
+    const [spend, pricing] = [new DeviceSpend(stores), new RunPricing(stores)];
+    const inThread = pricing.costsForRuns([run]).get(id)!.cost;
+    return [inThread, spend.effectiveForRuns([id]).get(id)!.costUsd, (await spend.overview()).today.apiUsd];
+  };
+  await prices.refreshIfStale(download({ input: 1 }), never);
+  const first = call(API);
+  expect(await costs(first)).toEqual([1, 1, 1]);
+  vi.setSystemTime(Date.now() + PRICE_REFRESH_MS);
+  await prices.refreshIfStale(download({ input: 10 }), never);
+  const second = call(API);
+  expect([await costs(first), await costs(second)]).toEqual([
+    [1, 1, 11],
+    [10, 10, 11],
+  ]);
+  vi.setSystemTime(Date.now() + PRICE_REFRESH_MS);
+  await prices.refreshIfStale(download(null), never);
+  database.sqlite.exec("DELETE FROM run_cost_snapshots");
+  expect([await costs(first), await costs(second)]).toEqual([
+    [1, 1, 11],
+    [10, 10, 11],
+  ]);
+});

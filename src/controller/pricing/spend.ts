@@ -5,9 +5,10 @@ import { providerOfEngine } from "#shared/engines/engine-id.ts";
 import { ownServerModelId } from "#shared/engines/own-server-model.ts";
 import type { Database } from "../storage/database.ts";
 import type { Settings } from "../storage/settings.ts";
-import { callCost } from "./call-cost.ts";
+import type { FindRates } from "./call-cost.ts";
+import { callCost, callWithin } from "./call-cost.ts";
 import type { PriceCatalog } from "./catalog.ts";
-import { isUnderWay, PaidCalls } from "./paid-calls.ts";
+import { PaidCalls } from "./paid-calls.ts";
 import type { SpendCall } from "./usage-ledger.ts";
 import { UsageLedger } from "./usage-ledger.ts";
 
@@ -35,8 +36,9 @@ export class DeviceSpend {
 
   async overview(): Promise<SpendOverview> {
     const asOf = new Date().toISOString();
-    const calls = await this.#allCalls();
-    const since = (start: string) => this.#totals(calls.filter(({ recordedAt }) => recordedAt >= start));
+    // A time to come is that of a clock that was wrong.
+    const calls = callsWithin(await this.#allCalls(), "", asOf);
+    const since = (start: string) => this.#totals(callsWithin(calls, start, asOf));
     const inProjects = calls.filter((call): call is SpendCall & { run: object } => call.run !== null);
     return {
       asOf,
@@ -76,8 +78,8 @@ export class DeviceSpend {
       ["monthly", monthlyUsd, monthOf(now)],
     ] as const) {
       if (limit === null) continue;
-      const ofPeriod = calls.filter(({ recordedAt }) => recordedAt >= start);
-      // What a call cost that was cut off nobody will ever tell, so it must not hold up all later work.
+      const ofPeriod = callsWithin(calls, start, now);
+      // What a call cost that was cut off can only be estimated, and that must not hold up all later work.
       const ended = this.#totals(ofPeriod.filter(({ state }) => state === "complete"));
       if (ended.unknownApiCosts > 0 || ended.unknownProvenance > 0)
         return `New API work is paused: recorded ${period} usage has unknown costs. Review Usage & budgets or disable that budget to continue.`;
@@ -95,15 +97,9 @@ export class DeviceSpend {
     return new Map(
       [...this.#ledger.callsOfRuns(runIds)].map(([runId, calls]) => {
         const costs = calls.map((call) => callCost(call, this.#findRates));
-        const isUnknown = (call: SpendCall, index: number) =>
-          call.payer !== "local" && (call.state === "complete" ? costs[index] === null : mayOwe(call));
-        return [
-          runId,
-          {
-            costUsd: costs.reduce<number>((sum, cost) => sum + (cost ?? 0), 0),
-            unknownCosts: calls.filter(isUnknown).length,
-          },
-        ];
+        const costUsd = costs.reduce<number>((sum, cost) => sum + (cost ?? 0), 0);
+        const isUnknown = ({ state }: SpendCall, index: number) => state === "complete" && costs[index] === null;
+        return [runId, { costUsd, unknownCosts: calls.filter(isUnknown).length }];
       }),
     );
   }
@@ -154,17 +150,17 @@ export class DeviceSpend {
       else {
         const cost = callCost(call, this.#findRates);
         totals.apiUsd += cost ?? 0;
-        if (!isUnderWay(call) && (cost === null || call.state !== "complete")) totals.unknownApiCosts += 1;
+        if (cost === null || call.state === "cut" || call.state === "failed") totals.unknownApiCosts += 1;
       }
     }
     return totals;
   }
 
-  readonly #findRates = (call: { engineId: string; model: string }) => this.#catalog.rates(call);
+  readonly #findRates: FindRates = (call) => this.#catalog.rates(call);
 }
 
-/** Of a call that broke off, nobody tells the rest. It is money only where each token is paid for. */
-const mayOwe = (call: SpendCall) => call.payer !== "subscription" && call.state !== "failed" && !isUnderWay(call);
+const callsWithin = (calls: readonly SpendCall[], from: string, to: string) =>
+  calls.flatMap((call) => callWithin(call, from, to) ?? []);
 
 const isPaid = (engineId: string) => providerOfEngine(engineId) === "api" && ownServerModelId(engineId) === null;
 const dayOf = (instant: string) => instant.slice(0, "2026-01-01".length);

@@ -1,24 +1,33 @@
 import type { Database } from "../storage/database.ts";
 import type { LedgerRecord, RecordedCall } from "./recorded-call.ts";
-import { agentsOnApiKey, eachOnce, helperCall, modelCall, recordedCall } from "./recorded-call.ts";
+import { agentsOnApiKey, credentialOf, eachOnce, helperCall, modelCall, recordedCall } from "./recorded-call.ts";
 
 /** The run that a call was made for. */
 type SpendRun = {
   engineId: string | null;
   model: string | null;
-  hasEnded: 0 | 1;
+  hasEnded: boolean;
   projectId: string;
   projectName: string;
 };
 
-/** A model call with its time and its run; one of the device itself has none. */
-export type SpendCall = RecordedCall & { recordedAt: string; run: SpendRun | null };
+/** A model call with its run; one of the device itself has none. */
+export type SpendCall = RecordedCall & { run: SpendRun | null };
+
+/** What is on record of a run. */
+export type RunRecords = {
+  /** The calls that its engine told of one by one. */
+  calls: SpendCall[];
+  /** The calls that were made for it, in the order in which they were recorded. */
+  helpers: SpendCall[];
+  /** On whose account the engine works. */
+  credential: LedgerRecord | null;
+};
 
 type RunRow = { runId: string; recordedAt: string; json: string };
 
 const PAGE = 1_000;
 
-const CALL = "run_id AS runId, write_json ->> '$.recordedAt' AS recordedAt, write_json AS json";
 const RECEIPT = "created_at AS recordedAt, write_json -> '$.payload' AS json";
 /** Leaves out what engines note about a run's context, which is most of the ledger's text. */
 const IS_ABOUT_USAGE = `write_json GLOB '{"kind":"direct"*'
@@ -36,7 +45,7 @@ export class UsageLedger {
 
   constructor({ sqlite }: Database) {
     this.#callsOfRuns = sqlite.prepare(
-      `SELECT ${CALL} FROM model_calls WHERE run_id IN (SELECT value FROM json_each(?))`,
+      "SELECT run_id AS runId, write_json AS json FROM model_calls WHERE run_id IN (SELECT value FROM json_each(?))",
     );
     this.#receiptsOfRuns = sqlite.prepare(
       `SELECT run_id AS runId, ${RECEIPT}
@@ -57,14 +66,9 @@ export class UsageLedger {
     );
   }
 
-  /** The latest record of each model call of the runs. */
-  modelCalls(runIds: readonly string[]): Map<string, LedgerRecord[]> {
-    return recordsByRun(this.#callsOfRuns.all(JSON.stringify(runIds)) as RunRow[]);
-  }
-
-  /** The payloads of the runs' direct receipts about usage, in the order in which they were stored. */
-  receipts(runIds: readonly string[]): Map<string, LedgerRecord[]> {
-    return recordsByRun(this.#receiptsOfRuns.all(JSON.stringify(runIds)) as RunRow[]);
+  /** The payloads of the run's direct receipts about usage, in the order in which they were stored. */
+  receipts(runId: string): LedgerRecord[] {
+    return this.#receiptsOfRuns.all(JSON.stringify([runId])).map((row) => JSON.parse(row["json"] as string));
   }
 
   /** Every run that was written about. */
@@ -89,52 +93,44 @@ export class UsageLedger {
     }
   }
 
-  /** Every call of the runs, each once. Runs without a call are left out. */
-  callsOfRuns(runIds: readonly string[]): Map<string, SpendCall[]> {
+  /** What is on record of the runs. Those that nothing was written about are left out. */
+  recordsOf(runIds: readonly string[]): Map<string, RunRecords> {
     const ids = JSON.stringify(runIds);
-    const callsByRun = Map.groupBy(this.#callsOfRuns.all(ids) as RunRow[], ({ runId }) => runId);
+    const callsByRun = Map.groupBy(this.#callsOfRuns.all(ids) as Omit<RunRow, "recordedAt">[], ({ runId }) => runId);
     const receiptsByRun = Map.groupBy(this.#receiptsOfRuns.all(ids) as RunRow[], ({ runId }) => runId);
-    const spent = new Map<string, SpendCall[]>();
+    const records = new Map<string, RunRecords>();
     for (const runId of new Set([...callsByRun.keys(), ...receiptsByRun.keys()])) {
       const receipts = (receiptsByRun.get(runId) ?? []).map(({ json, recordedAt }) => ({
         payload: JSON.parse(json) as LedgerRecord,
         recordedAt,
       }));
-      const run = {
-        ...(this.#run.get(runId) as SpendRun),
-        agentsOnApiKey: agentsOnApiKey(receipts.map(({ payload }) => payload)),
-      };
-      const own = (callsByRun.get(runId) ?? []).map(({ json, recordedAt }) => ({
-        ...modelCall(JSON.parse(json), run),
-        recordedAt,
-        run,
-      }));
-      const helpers = receipts.flatMap(({ payload, recordedAt }) => {
-        const call = helperCall(payload, run);
-        return call ? [{ ...call, recordedAt, run }] : [];
+      const credential = credentialOf(receipts.map(({ payload }) => payload));
+      const row = this.#run.get(runId) as Omit<SpendRun, "hasEnded"> & { hasEnded: 0 | 1 };
+      const run = { ...row, hasEnded: row.hasEnded === 1, agentsOnApiKey: agentsOnApiKey(credential) };
+      records.set(runId, {
+        calls: (callsByRun.get(runId) ?? []).map(({ json }) => ({ ...modelCall(JSON.parse(json), run), run })),
+        helpers: receipts.flatMap(({ payload, recordedAt }) => {
+          const call = helperCall(payload, run, recordedAt);
+          return call ? [{ ...call, run }] : [];
+        }),
+        credential,
       });
-      const all = eachOnce(own, helpers);
-      if (all.length > 0) spent.set(runId, all);
     }
-    return spent;
+    return records;
+  }
+
+  /** Every call of the runs, each once. Runs without a call are left out. */
+  callsOfRuns(runIds: readonly string[]): Map<string, SpendCall[]> {
+    const records = [...this.recordsOf(runIds)];
+    const calls = records.map(([runId, { calls, helpers }]) => [runId, eachOnce(calls, helpers)] as const);
+    return new Map(calls.filter(([, all]) => all.length > 0));
   }
 
   /** The calls that were made outside any run since the instant, or at all. */
   deviceCalls(since = ""): SpendCall[] {
     return (this.#deviceReceipts.all(since) as Omit<RunRow, "runId">[]).map(({ json, recordedAt }) => ({
-      ...recordedCall("run", JSON.parse(json), { engineId: null, model: null }),
-      recordedAt,
+      ...recordedCall("run", { ...JSON.parse(json), recordedAt }, { engineId: null, model: null }),
       run: null,
     }));
   }
-}
-
-function recordsByRun(rows: readonly RunRow[]): Map<string, LedgerRecord[]> {
-  const records = new Map<string, LedgerRecord[]>();
-  for (const { runId, json } of rows) {
-    const ofRun = records.get(runId) ?? [];
-    ofRun.push(JSON.parse(json));
-    records.set(runId, ofRun);
-  }
-  return records;
 }

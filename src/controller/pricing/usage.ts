@@ -3,8 +3,11 @@ import type { SQLInputValue, StatementSync } from "node:sqlite";
 import type { TokenUsage } from "#shared/events/run-result.ts";
 import { canonicalJson } from "../storage/canonical-json.ts";
 import type { Database } from "../storage/database.ts";
+import type { RecordedCall } from "./recorded-call.ts";
 import type { ModelCall, UsageWrite } from "./usage-write.ts";
 import { usageWriteSchema } from "./usage-write.ts";
+
+const DAY_LENGTH = "2026-01-01".length;
 
 /** What runs used, as a ledger of receipts to which is only ever added. */
 export class Usage {
@@ -14,6 +17,7 @@ export class Usage {
   readonly #database: Database;
   readonly #find;
   readonly #insert;
+  readonly #findCall;
   readonly #updateCall;
   readonly #calls;
 
@@ -24,6 +28,7 @@ export class Usage {
     this.#insert = sqlite.prepare(
       "INSERT INTO usage_receipts (id, run_id, receipt_key, write_json, created_at) VALUES (?, ?, ?, ?, ?)",
     );
+    this.#findCall = sqlite.prepare("SELECT write_json AS json FROM model_calls WHERE run_id = ? AND call_id = ?");
     this.#updateCall = sqlite.prepare(
       `INSERT INTO model_calls (run_id, call_id, revision, status, write_json) VALUES (?, ?, ?, ?, ?)
        ON CONFLICT (run_id, call_id) DO UPDATE
@@ -47,16 +52,19 @@ export class Usage {
       if (isReplay(this.#find, key, json)) return false;
       const now = new Date().toISOString();
       this.#insert.run(randomUUID(), runId, key, json, now);
-      if (receipt.kind === "modelCall") this.#storeCall(runId, { ...receipt.payload, recordedAt: now });
+      if (receipt.kind === "modelCall") this.#storeCall(runId, receipt.payload, now);
       return true;
     });
     if (isNew) this.onRecorded(runId, write);
     return isNew;
   }
 
-  #storeCall(runId: string, call: ModelCall): void {
+  #storeCall(runId: string, call: ModelCall, recordedAt: string): void {
     const { callId, revision = 0, status = call.tokens ? "complete" : "started" } = call;
-    this.#updateCall.run(runId, callId, revision, status, canonicalJson(call));
+    const before = this.#findCall.get(runId, callId);
+    const earlier = before ? earlierSteps(JSON.parse(before["json"] as string), recordedAt) : [];
+    const stored = { ...call, recordedAt, ...(earlier.length > 0 && { earlier }) };
+    this.#updateCall.run(runId, callId, revision, status, canonicalJson(stored));
   }
 
   /** The tokens that each run's own model calls used. Runs without such calls are left out. */
@@ -76,6 +84,14 @@ export class Usage {
     }
     return totals;
   }
+}
+
+type StoredCall = Pick<RecordedCall, "recordedAt" | "earlier"> & Pick<ModelCall, "tokens">;
+
+/** An agent's work is one call that grows, perhaps over days: what it had used by the last word of each day before. */
+function earlierSteps({ earlier = [], recordedAt, tokens }: Partial<StoredCall>, now: string) {
+  const isOfToday = recordedAt?.slice(0, DAY_LENGTH) === now.slice(0, DAY_LENGTH);
+  return tokens && !isOfToday ? [...earlier, { recordedAt, tokens }] : earlier;
 }
 
 /** What this device used outside any run. */

@@ -29,11 +29,9 @@ export async function applyToFolder(options: FolderApply): Promise<ApplyResult> 
   const kept = new Set(requested.filter(({ action }) => action === "keep").map(({ path }) => path));
   let plan = await planNow(options);
   const conflicts = plan.entries.filter(({ category, path }) => category === "conflict" && kept.has(path));
-  if (conflicts.length > 0) {
-    const paths = conflicts.map(({ path }) => path);
-    await takeFromFolder(folderRoot, copyRoot, paths);
-    plan = await planNow(options);
-  }
+  const paths = conflicts.map(({ path }) => path);
+  const notKept = await takeFromFolder(folderRoot, copyRoot, paths);
+  if (notKept.length < paths.length) plan = await planNow(options);
 
   const confirmed = requested.filter((entry) => entry.action !== "keep");
   const entries = plan.entries;
@@ -50,7 +48,8 @@ export async function applyToFolder(options: FolderApply): Promise<ApplyResult> 
     (error: unknown) => log("What was applied to the folder still counts as a change of the thread.", error),
   );
   const notApplied = entries.flatMap(({ category, path }) => (category === "clean" ? [] : [{ path, category }]));
-  return { ...written, notApplied: notApplied.slice(0, DELIVERY_LIMITS.applyEntries) };
+  const skipped = [...notKept, ...written.skipped];
+  return { applied: written.applied, skipped, notApplied: notApplied.slice(0, DELIVERY_LIMITS.applyEntries) };
 }
 
 async function planNow({ context, controller }: FolderApply): Promise<ApplyPlan> {

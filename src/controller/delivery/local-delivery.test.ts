@@ -331,4 +331,12 @@ test("a plain folder gets what the person confirmed", async () => {
   await truncate(join(copy, "film"), 34_000_000);
   await delivery.apply(threadId, await clean());
   expect(await stat(join(root, "film"))).toMatchObject({ size: 34_000_000 });
+
+  // A thread's folder in its place is left alone.
+  await change(copy, { "shoes.txt": null });
+  await change(copy, { "shoes.txt/left": "1\n" });
+  await change(root, { "shoes.txt": "mine again\n" });
+  const { skipped } = await delivery.apply(threadId, [{ path: "shoes.txt", action: "keep" }]);
+  expect(skipped).toMatchObject([{ path: "shoes.txt", reason: "failed" }]);
+  expect(await readdir(join(copy, "shoes.txt"))).toEqual(["left"]);
 });

@@ -104,6 +104,9 @@ describeWith(["Chromium", "a Docker engine"], "the tools of a previewed page", (
     await comment.getByRole("button", { name: "Open in preview" }).click();
     await page.getByRole("tab", { name: "Shop" }).nth(1).waitFor();
     await comment.getByText("Selected element highlighted in your current preview.").waitFor();
+    const pages = page.getByRole("tablist", { name: "Pages" });
+    await pages.getByRole("button", { name: "Close page" }).click();
+    await pages.waitFor({ state: "detached" });
     await comment.getByRole("button", { name: "View captured state" }).click();
     await comment.getByRole("img", { name: /^Captured preview/ }).waitFor();
 

@@ -21,6 +21,7 @@ export const workerThread = z.object({
     .extend({
       prompt: z.string(),
       error: z.string().nullable(),
+      isMergedSince: z.boolean().optional(),
       attention: attentionNeedSchema.nullable(),
       attentionSummary: z.string().nullable().optional(),
       pendingAsk: z.enum(["question", "permission"]).nullable().default(null),

@@ -72,6 +72,8 @@ export const localThreadSummarySchema = z.strictObject({
       status: runStatusSchema,
       prompt: z.string().nullable(),
       error: z.string().nullable(),
+      /** The thread's work was merged after the run had failed. */
+      isMergedSince: z.boolean().optional(),
       attention: attentionNeedSchema.nullable().optional(),
       /** What that is, in a few words. */
       attentionSummary: z.string().nullable().optional(),

@@ -25,6 +25,7 @@ test("a list row tells where the thread's work stands", async () => {
       submittedAt: latest.submittedAt,
       prompt: "And then",
       error: null,
+      isMergedSince: false,
       pendingAsk: "question",
       pendingAskRunId: firstRun.id,
       attention: null,
@@ -155,7 +156,7 @@ test("lists hold the threads of one project or of all, last changed first", asyn
 });
 
 test("a response asks for attention until the thread's work is merged", async () => {
-  const { threads, runs, sqlite, start, set } = await temporaryThreads();
+  const { threads, runs, sqlite, start, submit, set } = await temporaryThreads();
   const { thread, firstRun } = start();
   set(firstRun, "done");
   runs.recordResponseClassification(firstRun.id, { disposition: "awaiting_user", summary: "Pick one." });
@@ -172,4 +173,11 @@ test("a response asks for attention until the thread's work is merged", async ()
   expect(attention()).toBe("reply");
   merge.run(thread.id, "since", firstRun.submittedAt, 1);
   expect(threads.row(thread.id).latestRun).toMatchObject({ attention: null, attentionSummary: null });
+
+  // What failed before the merge matters no more.
+  const failed = submit(thread.id);
+  runs.transition(failed.id, "error", "No credit.");
+  expect(threads.row(thread.id).latestRun!.isMergedSince).toBe(false);
+  merge.run(thread.id, "after it", "2999-01-01T00:00:00.000Z", 1);
+  expect(threads.row(thread.id).latestRun!.isMergedSince).toBe(true);
 });

@@ -40,6 +40,8 @@ export type LatestRun = {
   /** What the person last asked of the thread, which may be another run's. */
   prompt: string;
   error: string | null;
+  /** The thread's work was merged after this run had failed. */
+  isMergedSince: boolean;
   /** What the thread's oldest waiting run asks, which may be another run than this one. */
   pendingAsk: "question" | "permission" | null;
   pendingAskRunId: string | null;
@@ -50,7 +52,7 @@ export type LatestRun = {
 };
 
 /** A run without what its response asks. */
-type CalmRun = Omit<LatestRun, "attention" | "attentionSummary">;
+type CalmRun = Omit<LatestRun, "attention" | "attentionSummary" | "isMergedSince">;
 
 /** A prompt that was cancelled while another one worked, and so says nothing of the thread's work. */
 const IS_WITHDRAWN = `status = 'cancelled' AND started_at IS NULL AND EXISTS (
@@ -133,10 +135,17 @@ export function selectThreadRows(
       ...decisionsOf(threadId),
     });
 
+  const isMergedSince = (threadId: string, time: string) => {
+    const { prDecisions, projectMergedAt = [] } = decisionsOf(threadId);
+    return [...projectMergedAt, ...prDecisions.map(({ merged_at }) => merged_at)].some(
+      (at) => at !== null && at >= time,
+    );
+  };
+
   return database.sqlite
     .prepare(
       `SELECT ${THREAD_COLUMNS}, latest.id AS runId, latest.status, latest.submitted_at AS submittedAt, ${PERSONS_PROMPT} AS prompt,
-         latest.error_message AS error, latest.response_classification_json AS verdict, ${HAS_RECAP} AS hasRecap,
+         latest.error_message AS error, latest.ended_at AS endedAt, latest.response_classification_json AS verdict, ${HAS_RECAP} AS hasRecap,
          ${UNSAID_NEED} AS unsaidNeed,
          ${hasLeft("uncommitted")} AS isUncommitted, ${hasLeft("unapplied")} AS isUnapplied
        FROM threads LEFT JOIN runs AS latest ON latest.rowid = ${NEWEST_MAIN_RUN}
@@ -145,7 +154,7 @@ export function selectThreadRows(
     .all(...values)
     .map((row) => {
       const { runId, status, submittedAt, prompt, error, verdict, hasRecap, isUncommitted, isUnapplied, ...rest } = row;
-      const { unsaidNeed, ...columns } = rest;
+      const { endedAt, unsaidNeed, ...columns } = rest;
       const thread = toThread(columns);
       const live = liveRunsOf.get(thread.id) ?? [];
       const asking = live.find(({ ask }) => ask !== null);
@@ -158,9 +167,10 @@ export function selectThreadRows(
       const attention = need === "review" && goesOn ? null : need;
       const asked = { attention, attentionSummary: attention && responseAttentionSummary(classification) };
       const unsaid = attention || goesOn ? undefined : UNSAID_NEEDS[unsaidNeed as string];
+      const isMerged = status === "error" && endedAt !== null && isMergedSince(thread.id, endedAt as string);
       return {
         ...thread,
-        latestRun: runId === null ? null : { ...latest, ...asked, ...unsaid },
+        latestRun: runId === null ? null : { ...latest, isMergedSince: isMerged, ...asked, ...unsaid },
         hasRecap: hasRecap === 1,
         liveRunCount: live.length,
         goesOn,

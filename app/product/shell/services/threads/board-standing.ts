@@ -46,5 +46,7 @@ function statusFacts(
 ): Pick<BoardStateInput, "latestStatus" | "hasActiveRun" | "hasActiveTopLevelRun"> {
   if (run?.status === "preparing" || run?.status === "running")
     return { latestStatus: "streaming", hasActiveRun: true };
-  return { latestStatus: run?.status ?? null, hasActiveRun: isWorking, hasActiveTopLevelRun: false };
+  // Whoever merged the work made do without what had failed.
+  const status = run?.isMergedSince ? "done" : (run?.status ?? null);
+  return { latestStatus: status, hasActiveRun: isWorking, hasActiveTopLevelRun: false };
 }

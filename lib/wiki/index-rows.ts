@@ -1,6 +1,6 @@
 import { TimeSlices } from "../runtime/time-slices.ts";
-import type { WikiPageIdentity } from "./links.ts";
-import { resolveWikiLink, WikiPageNames } from "./links.ts";
+import type { WikiLinkScope, WikiPageIdentity } from "./links.ts";
+import { isWikiLinkInScope, resolveWikiLink, WikiPageNames } from "./links.ts";
 import type { WikiMarkdown } from "./markdown.ts";
 import { parseWikiMarkdown } from "./markdown.ts";
 
@@ -19,10 +19,10 @@ export type WikiIndexRow = {
   freshness_date: string | null;
 };
 
-/** What the index says of these pages. `indexed` are the other pages that their links may reach. */
+/** What the index says of these pages of a space. `indexed` are the other pages that their links may reach. */
 export async function wikiPageIndexRows(
   files: readonly WikiPageFile[],
-  indexed: readonly WikiPageIdentity[] = [],
+  { space, indexed = [] }: { space: WikiLinkScope; indexed?: readonly WikiPageIdentity[] },
 ): Promise<WikiIndexRow[]> {
   const pages = await parsePages(files);
   const renewed = new Set(pages.map(({ path }) => path));
@@ -30,7 +30,7 @@ export async function wikiPageIndexRows(
   const slices = new TimeSlices();
   const rows = [];
   for (const page of pages) {
-    rows.push(indexRow(page, names));
+    rows.push(indexRow(page, names, space));
     await slices.pause();
   }
   return rows;
@@ -49,7 +49,7 @@ export async function parsePages(files: readonly WikiPageFile[]): Promise<WikiPa
   return pages;
 }
 
-function indexRow(page: WikiPage, names: WikiPageNames): WikiIndexRow {
+function indexRow(page: WikiPage, names: WikiPageNames, space: WikiLinkScope): WikiIndexRow {
   const { path, title, aliases, tags, excerpt } = page;
   const row: WikiIndexRow = {
     path,
@@ -64,6 +64,7 @@ function indexRow(page: WikiPage, names: WikiPageNames): WikiIndexRow {
     freshness_date: page.freshness,
   };
   for (const link of page.links) {
+    if (!isWikiLinkInScope(link, space)) continue;
     const { resolvedPath, ambiguous, target, heading, embed } = resolveWikiLink(link, path, names);
     if (resolvedPath === null)
       row.broken_links.push({

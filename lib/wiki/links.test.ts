@@ -20,6 +20,9 @@ test.each([
   ["[[a] [b]]] [[b]]", { raw: "[[b]]" }],
   ["![x](/app/wiki?path=a) [y \\] z](/app/wiki?path=b#top)", { resolvedPath: "b", label: "y ] z", heading: "top" }],
   ["[x](/app/@team/wiki?path=docs%2Fsetup&scope=org)", { resolvedPath: "docs/setup" }],
+  ["[[docs/setup|`npm ci`]] `[[a]]`", { resolvedPath: "docs/setup", label: "`npm ci`" }],
+  ["```toml\n[[a]]\n```\n\n    if [[ -f a ]]\n\n- ` [[ `\n\n    [[b]]\n~~~\n[[a]]", { resolvedPath: "b" }],
+  ["The keys \\` [[b]] `\n- [ and `[[a]]`", { resolvedPath: "b" }],
 ])("the link in %s", (text, expected) => {
   const links = extractWikiLinks(text);
   expect(links.map((link) => resolveWikiLink(link, "here", pages))).toEqual([expect.objectContaining(expected)]);
@@ -48,6 +51,7 @@ test.each([
 
 test("a rewritten link keeps all but its target, and the other links stay", () => {
   const text = `![[Setup # Install Steps| see $& ]] [[twin]] [[#x]] [[none]] $1
+    See [[Install#First]], [[Docs/Setup]] and [[docs/setup]]. Code: \`[[setup]] [x](/app/wiki?path=docs%2Fsetup)\`
     [a \\] b](/app/wiki?x=1+2&path=docs%2Fsetup&scope=org#top) [c](/app/@team/wiki?path=docs%2Fsetup)`;
   expect(
     rewriteWikiTargets(text, {
@@ -57,6 +61,7 @@ test("a rewritten link keeps all but its target, and the other links stay", () =
       scope: { orgSlug: "", projectId: null },
     }),
   ).toBe(`![[guides/$&/über# Install Steps| see $& ]] [[twin]] [[#x]] [[none]] $1
+    See [[guides/$&/über#First|Install]], [[guides/$&/über]] and [[guides/$&/über]]. Code: \`[[setup]] [x](/app/wiki?path=docs%2Fsetup)\`
     [a \\] b](/app/wiki?x=1+2&path=guides%2F%24%26%2F%C3%BCber&scope=org#top) [c](/app/@team/wiki?path=docs%2Fsetup)`);
 });
 

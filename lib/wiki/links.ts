@@ -148,17 +148,26 @@ export type WikiRewrite = {
   scope: WikiLinkScope | null;
 };
 
-/** Leads links to other pages. Headings, labels and everything else stay as they are written. */
+/**
+ * Leads links to other pages. Headings, labels and everything else stay as they are written, and so do the words of a
+ * link that called its page by a name.
+ */
 export function rewriteWikiTargets(markdown: string, { currentPath, pages, targets, scope }: WikiRewrite): string {
   const newTarget = (link: WikiLink | null) => {
     if (!link?.target || !isWikiLinkInScope(link, scope)) return undefined;
     const { resolvedPath } = resolveWikiLink(link, currentPath, pages);
-    return resolvedPath === null ? undefined : targets.get(resolvedPath);
+    const path = resolvedPath === null ? undefined : targets.get(resolvedPath);
+    return path && { path, name: isAddress(link.target, resolvedPath!) ? null : link.target };
   };
   return rewriteAddresses(rewriteBrackets(markdown, newTarget), newTarget);
 }
 
-type NewTarget = (link: WikiLink | null) => string | undefined;
+/** Whether a link names its page by the path, and not by words that only happen to be like it. */
+const isAddress = (target: string, path: string) =>
+  target === path || (target.includes("/") && pathOf(target) === path);
+
+/** The path to which a link leads from now on, and the name by which it called its page, if any. */
+type NewTarget = (link: WikiLink | null) => { path: string; name: string | null } | "" | undefined;
 
 function rewriteBrackets(markdown: string, newTarget: NewTarget): string {
   const changes = [];
@@ -173,11 +182,12 @@ function rewriteBrackets(markdown: string, newTarget: NewTarget): string {
       label,
     });
     if (!by) continue;
-    const kept = `${heading === null ? "" : `#${heading}`}${label === null ? "" : `|${label}`}`;
+    const words = label ?? by.name;
+    const kept = `${heading === null ? "" : `#${heading}`}${words === null ? "" : `|${words}`}`;
     changes.push({
       start,
       end,
-      by: `${embed ? "!" : ""}[[${by}${kept}]]`,
+      by: `${embed ? "!" : ""}[[${by.path}${kept}]]`,
     });
   }
   return replaceStretches(markdown, changes);
@@ -189,7 +199,7 @@ function rewriteAddresses(markdown: string, newTarget: NewTarget): string {
     const by = newTarget(parseInternalWikiHref(markdown.slice(start, end), label, address));
     if (!by) continue;
     const { pathname, searchParams, hash } = new URL(address, "https://wiki.invalid");
-    searchParams.set("path", by);
+    searchParams.set("path", by.path);
     changes.push({
       start,
       end,

@@ -7,6 +7,7 @@ test.each([
   ["---\ntitle: 2024\naliases: [1.10, 007, 'a b']\ntags: notes\n---\n# Other", "2024", ["1.10", "007", "a b"]],
   ["---\ntitle: 0\naliases: x\n---\n\n## Second\n\n#  First #1 \n", "First #1", []],
   ["---\n- a\n- b\n---\ntext", "setup-guide", []],
+  ["```sh\n# Install\n```\n\n# The `tarn` command\n", "The `tarn` command", []],
   ["---\r\ntitle: x\r\n---\r\ntext", "setup-guide", []],
   ["---\n---\ntitle: x", "setup-guide", []],
   ["---\ntitle: |\n  A\n\n  - b\n---\ntext", "A - b", []],
@@ -28,16 +29,19 @@ test("an excerpt holds the words between links and code", () => {
   expect(parseWikiMarkdown(`${"a".repeat(279)}😀`, "a").excerpt).toBe("a".repeat(279));
 });
 
-test("links are looked up among the pages as they are now", async () => {
+test("links within a space are looked up among its pages as they are now", async () => {
   const rows = await wikiPageIndexRows(
     [
-      { pagePath: "a", markdown: "[[New]] [[old]] [[a#x]] [[none]] [[b]]" },
+      { pagePath: "a", markdown: "[[New]] [[old]] [[a#x]] [[none]] [[b]] [c](/app/wiki?path=c&scope=org)" },
       { pagePath: "b", markdown: "# New" },
     ],
-    [
-      { path: "b", title: "Old", aliases: [] },
-      { path: "c", title: "B", aliases: ["New"] },
-    ],
+    {
+      space: { orgSlug: "", projectId: "p" },
+      indexed: [
+        { path: "b", title: "Old", aliases: [] },
+        { path: "c", title: "B", aliases: ["New"] },
+      ],
+    },
   );
   expect(rows[0]).toMatchObject({
     outgoing_links: [{ path: "b" }, { path: "a", heading: "x" }, { path: "b" }],

@@ -1,5 +1,6 @@
 import { isAlias, isMap, isNode, isScalar, isSeq, type Node, parseDocument, visit } from "yaml";
 import { cutText } from "#shared/cut-text.ts";
+import { withCodeHidden } from "./code.ts";
 import { splitFrontMatter } from "./front-matter.ts";
 import { WikiHierarchyError } from "./hierarchy-error.ts";
 import type { WikiLink } from "./links.ts";
@@ -25,7 +26,7 @@ export type WikiMarkdown = {
 export function parseWikiMarkdown(markdown: string, path: string): WikiMarkdown {
   const { frontMatter, body } = splitFrontMatter(markdown);
   const { title, aliases, tags, freshness } = readFrontMatter(frontMatter);
-  const named = inOneLine(title) || inOneLine(/^#\s+(.+)$/m.exec(body)?.[1]) || path.split("/").at(-1) || "Untitled";
+  const named = inOneLine(title) || inOneLine(headingOf(body)) || path.split("/").at(-1) || "Untitled";
   return {
     body,
     title: cutText(named, TITLE_LENGTH),
@@ -35,6 +36,13 @@ export function parseWikiMarkdown(markdown: string, path: string): WikiMarkdown 
     excerpt: excerptOf(body),
     links: extractWikiLinks(body),
   };
+}
+
+/** The first heading of the first level. */
+function headingOf(body: string): string {
+  const { 0: found, 1: heading, index } = /^#\s+([^\]\s].*)$/m.exec(withCodeHidden(body)) ?? { 0: "", 1: "", index: 0 };
+  const end = index + found.length;
+  return body.slice(end - heading!.length, end);
 }
 
 const inOneLine = (text: string | null | undefined): string => (text ?? "").replace(/\s+/g, " ").trim();

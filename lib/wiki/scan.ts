@@ -1,6 +1,8 @@
+import { withCodeHidden } from "./code.ts";
+
 /**
- * Finds links in one pass from left to right. Regular expressions for them read the rest of the page again at every
- * bracket that never closes, and a log in a page is full of those.
+ * Finds links in one pass from left to right, and none in code. Regular expressions for them read the rest of the page
+ * again at every bracket that never closes, and a log in a page is full of those.
  */
 
 export type BracketLink = {
@@ -14,17 +16,18 @@ export type BracketLink = {
 
 /** The links `[[target#heading|label]]`, with the texts as they are written. */
 export function* bracketLinks(text: string): Generator<BracketLink> {
-  const nextClose = finder(text, /\]/g);
-  const nextHash = finder(text, /#/g);
-  const nextBar = finder(text, /\|/g);
+  const seen = withCodeHidden(text);
+  const nextClose = finder(seen, /\]/g);
+  const nextHash = finder(seen, /#/g);
+  const nextBar = finder(seen, /\|/g);
   let from = 0;
   while (true) {
-    const open = text.indexOf("[[", from);
+    const open = seen.indexOf("[[", from);
     if (open < 0) return;
     const start = open + 2;
     const close = nextClose(start);
     if (close >= text.length) return;
-    if (text[close + 1] !== "]") {
+    if (seen[close + 1] !== "]") {
       from = close + 1;
       continue;
     }
@@ -36,7 +39,7 @@ export function* bracketLinks(text: string): Generator<BracketLink> {
       from = open + 1;
       continue;
     }
-    const embed = text[open - 1] === "!";
+    const embed = seen[open - 1] === "!";
     from = close + 2;
     yield {
       start: embed ? open - 1 : open,
@@ -87,19 +90,20 @@ export function markdownImages(text: string): Generator<MarkdownLink> {
 type Wanted = { open: RegExp; endOfAddress: RegExp; accepts: (address: string) => boolean };
 
 function* markdownLinks(text: string, { open, endOfAddress, accepts }: Wanted): Generator<MarkdownLink> {
-  const nextOpen = finder(text, open);
-  const nextClose = finder(text, /(?<!\\)\]/g);
-  const nextEnd = finder(text, endOfAddress);
+  const seen = withCodeHidden(text);
+  const nextOpen = finder(seen, open);
+  const nextClose = finder(seen, /(?<!\\)\]/g);
+  const nextEnd = finder(seen, endOfAddress);
   let from = 0;
   while (true) {
     const start = nextOpen(from);
     const close = nextClose(start);
     if (close >= text.length) return;
     from = close + 1;
-    if (text[from] !== "(") continue;
+    if (seen[from] !== "(") continue;
     const end = nextEnd(from + 1);
     const address = text.slice(from + 1, end);
-    if (text[end] !== ")" || !accepts(address)) continue;
+    if (seen[end] !== ")" || !accepts(address)) continue;
     from = end + 1;
     yield {
       start,

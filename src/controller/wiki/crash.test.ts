@@ -65,7 +65,8 @@ async function expectKept(dataDir: string, answered: readonly number[]): Promise
         `Page ${page} of [[${root}]], after [[${root}/${Math.max(1, page - 1)}]]`,
       );
 
-    const rows = await wikiPageIndexRows(paths.map((path) => ({ pagePath: path, markdown: markdown(path) })));
+    const written = paths.map((path) => ({ pagePath: path, markdown: markdown(path) }));
+    const rows = await wikiPageIndexRows(written, { space: { orgSlug: "", projectId: null } });
     for (const { path, title, outgoing_links, broken_links } of rows)
       expect(pages).toContainEqual(expect.objectContaining({ path, title, outgoing_links, broken_links }));
   } finally {

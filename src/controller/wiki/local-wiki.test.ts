@@ -65,7 +65,7 @@ test("pages are created, linked, moved, archived and restored", async () => {
   const from = { from: "docs", to: "Guides/Docs", baseRevision: head(), actor: agent };
   await wiki.rename(from);
   expect(await text("home")).toBe(
-    "# Welcome\n\n[[guides/docs/setup-guide#Go|go]] [[guides]] [[guides/docs/setup-guide]]\n",
+    "# Welcome\n\n[[guides/docs/setup-guide#Go|go]] [[guides]] [[guides/docs/setup-guide|Steps]]\n",
   );
   expect(await links("home")).toMatchObject({ broken: [], from: ["guides/docs/setup-guide"] });
   expect(await wiki.read({ path: "guides/docs" })).toMatchObject({
@@ -78,7 +78,7 @@ test("pages are created, linked, moved, archived and restored", async () => {
   await expect(wiki.remove(archive)).rejects.toThrow("have inbound links");
   await save("start", "Start");
   await wiki.remove({ ...archive, replacementPath: "start", baseRevision: head() });
-  expect(await text("home")).toBe("# Welcome\n\n[[start#Go|go]] [[start]] [[start]]\n");
+  expect(await text("home")).toBe("# Welcome\n\n[[start#Go|go]] [[start]] [[start|Steps]]\n");
   expect((await wiki.listPages()).map(({ path }) => path).sort()).toEqual(["home", "start"]);
 
   const path = "guides/docs/setup-guide";

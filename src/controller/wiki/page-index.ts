@@ -22,7 +22,7 @@ const CHILD_COUNT = `
   AS childCount`;
 
 /** Where a space stands, and what its index reflects. */
-export type SpaceState = { head: string | null; indexedRevision: string | null };
+export type SpaceState = { head: string | null; indexedRevision: string | null; projectId: string | null };
 
 export type ListedSpace = Omit<WikiSpace, "created_at">;
 
@@ -87,9 +87,11 @@ export class PageIndex {
 
   state(spaceId: string): SpaceState {
     const state = this.#sqlite
-      .prepare("SELECT head, indexed_revision AS indexedRevision FROM wiki_spaces WHERE id = ?")
+      .prepare(
+        "SELECT head, indexed_revision AS indexedRevision, project_id AS projectId FROM wiki_spaces WHERE id = ?",
+      )
       .get(spaceId);
-    return (state as SpaceState | undefined) ?? { head: null, indexedRevision: null };
+    return (state as SpaceState | undefined) ?? { head: null, indexedRevision: null, projectId: null };
   }
 
   setHead(spaceId: string, head: string): void {

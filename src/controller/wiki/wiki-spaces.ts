@@ -94,7 +94,11 @@ export class WikiSpaces implements WikiStorage {
 
   async #indexAll(spaceId: string, revision: WikiRevision): Promise<void> {
     const files = await this.#repositories.withCheckout(spaceId, { head: revision, files: "all" }, readPageFiles);
-    this.#index.store(spaceId, { revision, rows: await wikiPageIndexRows(files), whole: true });
+    this.#index.store(spaceId, {
+      revision,
+      rows: await wikiPageIndexRows(files, { space: this.#linkScope(spaceId) }),
+      whole: true,
+    });
   }
 
   async #indexPages(spaceId: string, revision: WikiRevision, paths: readonly string[]): Promise<void> {
@@ -103,7 +107,10 @@ export class WikiSpaces implements WikiStorage {
       if (!text) throw new Error(`The page ${pagePath} is missing.`);
       return { pagePath, markdown: text.toString() };
     });
-    const rows = await wikiPageIndexRows(files, this.#index.identities(spaceId));
+    const rows = await wikiPageIndexRows(files, {
+      space: this.#linkScope(spaceId),
+      indexed: this.#index.identities(spaceId),
+    });
     this.#index.store(spaceId, { revision, rows, whole: false });
   }
 
@@ -190,9 +197,13 @@ export class WikiSpaces implements WikiStorage {
     });
   }
 
+  linkScope({ id }: WikiSpace): WikiLinkScope {
+    return this.#linkScope(id);
+  }
+
   /** Links that name an organization lead to a wiki that is not on this device. */
-  linkScope({ project_id }: WikiSpace): WikiLinkScope {
-    return { orgSlug: "", projectId: project_id };
+  #linkScope(spaceId: string): WikiLinkScope {
+    return { orgSlug: "", projectId: this.#index.state(spaceId).projectId };
   }
 
   history({ id }: WikiSpace, upTo: WikiRevision, file: string): Promise<WikiHistoryItem[]> {

@@ -266,4 +266,6 @@ export const migrations: readonly Migration[] = [
   migration(56, (sqlite) => renameEngine(sqlite, "mastra", "api")),
   migration(57, plans.projectTodos, plans.projectTodoAttachments),
   migration(58, runPurposes),
+  // What looked like a link in code counted as one, and links to other spaces as broken.
+  migration(59, "UPDATE wiki_spaces SET indexed_revision = NULL"),
 ];

@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { WikiConflictError } from "#lib/wiki/engine/refusals.ts";
 import type { WikiActor } from "#lib/wiki/engine/types.ts";
 import { temporaryDatabase } from "#test/database.ts";
@@ -235,6 +235,20 @@ test("a search goes through every space", async () => {
   expect(await found({ brokenOnly: true })).toEqual(["setup"]);
   expect(await found({ orphanedOnly: true, limit: 2 })).toEqual(["a", "guides/later"]);
   await expect(wiki.search({ parentPath: "a..b" })).rejects.toThrow("Invalid wiki page path");
+});
+
+test("the latest changed pages come first, whatever happens to others", async () => {
+  const { wiki, save, head } = await openWiki();
+  vi.useFakeTimers({ toFake: ["Date"], now: 0 });
+  onTestFinished(() => void vi.useRealTimers());
+  for (const path of ["c", "a", "b"]) {
+    vi.advanceTimersByTime(1_000);
+    await save(path, "Text");
+  }
+  vi.advanceTimersByTime(1_000);
+  await save("c", "Text");
+  await wiki.rename({ from: "a", to: "d", baseRevision: head(), actor: person });
+  expect((await wiki.search({})).map(({ path }) => path)).toEqual(["d", "b", "c"]);
 });
 
 test("without git nothing is lost, and the wiki begins once it is there", async () => {

@@ -50,7 +50,7 @@ export class LocalWiki extends WikiEngine {
     return space && this.#spaces.readFile(space, revision, pageFilePath(path));
   }
 
-  /** The latest indexed pages that have all that is asked for. */
+  /** The latest changed pages that have all that is asked for. */
   async search(search: WikiSearch): Promise<WikiSearchResult[]> {
     const { scope } = search;
     const spaces = scope ? [await this.getSpace({ scope })] : this.listSpaces();

@@ -127,7 +127,10 @@ export class PageIndex {
           excerpt = excluded.excerpt, search_text = excluded.search_text, size_bytes = excluded.size_bytes,
           outgoing_links_json = excluded.outgoing_links_json, broken_links_json = excluded.broken_links_json,
           source_commit = excluded.source_commit, freshness_date = excluded.freshness_date, archived_at = NULL,
-          updated_at = excluded.updated_at`);
+          updated_at = iif(
+            (title, aliases_json, tags_json, size_bytes, search_text)
+              IS (excluded.title, excluded.aliases_json, excluded.tags_json, excluded.size_bytes, excluded.search_text),
+            updated_at, excluded.updated_at)`);
       const time = now();
       for (const { aliases, tags, outgoing_links, broken_links, ...row } of rows)
         insert.run({
@@ -172,7 +175,7 @@ export class PageIndex {
     return row;
   }
 
-  /** The latest indexed first. */
+  /** The latest changed first. */
   listPages(spaceId: string): WikiListItem[] {
     return this.#pages(`SELECT ${ITEM} FROM wiki_pages page WHERE space_id = :spaceId ORDER BY ${NEWEST_FIRST}`, {
       spaceId,
@@ -224,7 +227,7 @@ export class PageIndex {
       .get({ ...asset, id: randomUUID(), now: now() }) as WikiAsset;
   }
 
-  /** Every page of these spaces, the latest indexed first. What most searches do not look at is read when it is asked for. */
+  /** Every page of these spaces, the latest changed first. What most searches do not look at is read when it is asked for. */
   searchedPages(spaceIds: readonly string[]): SearchedPage[] {
     const textOf = this.#sqlite.prepare("SELECT search_text FROM wiki_pages WHERE id = ?");
     const rows = this.#sqlite

@@ -53,7 +53,7 @@ function hasWord(text: string, word: string): boolean {
   return false;
 }
 
-/** The latest indexed pages that the search finds, without holding up what else there is to do. */
+/** The latest changed pages that the search finds, without holding up what else there is to do. */
 export async function searchPages(
   index: PageIndex,
   spaceIds: readonly string[],

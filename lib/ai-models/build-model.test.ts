@@ -3,6 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { localLeadReasoning } from "#lib/reasoning/local-lead-reasoning.ts";
 import type { ModelServer } from "#test/model-server.ts";
 import { modelServer } from "#test/model-server.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -48,6 +49,27 @@ test.each([
   const server = await modelServer([]);
   await expect(ask(server, provider)).rejects.toThrow();
   expect(server.requests).toMatchObject([{ path, headers: { [header]: sent } }]);
+});
+
+test.each([
+  ["openai", "gpt-5.4", "high", { reasoning: { effort: "high" } }],
+  ["anthropic", "claude-opus-4-8", "low", { thinking: { type: "adaptive" }, output_config: { effort: "low" } }],
+  ["anthropic", "claude-sonnet-4-5", "low", { thinking: { type: "enabled", budget_tokens: 4_096 } }],
+  ["google", "gemini-3-pro-preview", "high", { generationConfig: { thinkingConfig: { thinkingLevel: "high" } } }],
+  ["amazon-bedrock", "openai.gpt-oss-120b-1:0", "high", { additionalModelRequestFields: { reasoning_effort: "high" } }],
+  ["openrouter", "openai/gpt-5.4", "high", { reasoning: { effort: "high" } }],
+  ["groq", "openai/gpt-oss-120b", "high", { reasoning_effort: "high" }],
+  ["fireworks-ai", "accounts/fireworks/models/gpt-oss-120b", "high", { reasoning_effort: "high" }],
+  ["zai-coding-plan", "glm-4.7", "off", { thinking: { type: "disabled" } }],
+  ["custom-openai", "gpt-oss:20b", "high", { reasoning_effort: "high" }],
+] as const)("%s hears how hard %s is to think", async (provider, modelId, level, told) => {
+  const server = await modelServer([{ text: "Hello." }]);
+  const credential = { apiKey: KEY, baseUrl: `${server.url}/v1` };
+  const model = await buildModel({ provider, modelId, credential, env: {} });
+  const reasoning = localLeadReasoning({ engineId: `api:${provider}/${modelId}`, reasoningLevel: level });
+  const providerOptions = reasoning.resolution === "explicit" ? reasoning.providerOptions : {};
+  await model.doGenerate({ prompt, providerOptions }).catch(() => {}); // The server speaks not all of their protocols.
+  expect(server.requests.at(-1)?.body).toMatchObject(told);
 });
 
 test("a local server gets no key, and a server without an address is refused", async () => {

@@ -10,6 +10,12 @@ test.each([
   ["claude-code:hosted/sonnet", "high", null],
   ["claude-code:", "high", null],
   ["codex:gpt", "high", null],
+  ["codex:gpt-5.5", "maximum", "maximum"],
+  ["codex:gpt-5.5@other", "high", null],
+  ["api:openai/gpt-5", "minimal", "minimal"],
+  ["api:google/gemini-3-pro-preview", "off", null],
+  ["api:custom-openai/gpt-oss:20b", "high", "high"],
+  ["api:custom-openai/qwen3:8b", "high", null],
   ["", "high", null],
 ] as const)("%s asked for %s reasons at %s", (engineId, reasoningLevel, effective) => {
   expect(localLeadReasoning({ engineId, reasoningLevel })).toMatchObject({

@@ -142,14 +142,16 @@ test("a local model is described, and asks nobody where nobody answers", () => {
   expect(payload).not.toHaveProperty("askUser");
 });
 
-test("a provider is asked to work faster only in its own words", () => {
-  const optionsOf = (provider: "openai" | "groq") => {
-    const row = buildModelRow({ provider, modelId: "m", metadata: {} });
-    const intent = { engineId: `api:${provider}/m`, prompt: "Go", speed: "fast" as const };
+test("a provider is told in its own words how fast to work and how hard to think", () => {
+  const optionsOf = (provider: "openai" | "groq", modelId = "m") => {
+    const row = buildModelRow({ provider, modelId, metadata: {} });
+    const wanted = { speed: "fast", reasoningLevel: "high" } as const;
+    const intent = { engineId: `api:${provider}/${modelId}`, prompt: "Go", ...wanted };
     const apiModel = { row, credential: { kind: "api-key" as const, apiKey: "key" } };
     return buildRunPayload({ ...inFolder, intent, apiModel }).payload.input.reasoning?.providerOptions;
   };
   expect(optionsOf("openai")).toEqual({ openai: { serviceTier: "priority" } });
+  expect(optionsOf("openai", "gpt-5.5")).toEqual({ openai: { serviceTier: "priority", reasoningEffort: "high" } });
   expect(optionsOf("groq")).toBeUndefined();
 });
 

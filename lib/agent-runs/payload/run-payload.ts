@@ -83,7 +83,6 @@ export function buildRunPayload(input: PreparationInput): PreparedPayload {
   const { threadMcp, attachments, target } = input;
   const folder = target.place === "directory" ? target : null;
   const channel = threadMcp && { serverUrl: threadMcp.serverUrl, token: threadMcp.token };
-  const reasoning = localLeadReasoning({ engineId, reasoningLevel: input.intent.reasoningLevel });
   const { fork, workspace } = engineTarget(target);
 
   const engineInput = given({
@@ -112,7 +111,7 @@ export function buildRunPayload(input: PreparationInput): PreparedPayload {
       family === "api" ? undefined : localWorkerContext(containerFacts(input), input.workspaceContext, folder),
     ...input.roles.input,
     resume: input.resume,
-    reasoning: reasoning.resolution === "explicit" ? reasoning : fastProcessing(input.intent, modelRow),
+    reasoning: modelOptions(input.intent, engineId, modelRow),
   });
   const payload = given({
     engineId,
@@ -177,9 +176,18 @@ function librarySkillsOf(skills: PreparationInput["skills"]): RunPayload["input"
   return skills?.length ? skills.map(({ slug, files }) => ({ slug, files: [...files] })) : undefined;
 }
 
-function fastProcessing({ speed }: PreparationInput["intent"], row: ModelRow | null) {
-  const options = speed === "fast" && row && FAST_PROCESSING[row.provider];
-  return options ? { providerOptions: { [row.provider]: options } } : undefined;
+/** How hard the model is to think, and how fast to work, in its provider's own words. */
+function modelOptions(
+  { reasoningLevel, speed }: PreparationInput["intent"],
+  engineId: string,
+  row: ModelRow | null,
+): object | undefined {
+  const reasoning = localLeadReasoning({ engineId, reasoningLevel });
+  const effort = reasoning.resolution === "explicit" ? reasoning : undefined;
+  const fast = speed === "fast" && row && FAST_PROCESSING[row.provider];
+  if (!fast) return effort;
+  const { provider } = row;
+  return { ...effort, providerOptions: { [provider]: { ...effort?.providerOptions[provider], ...fast } } };
 }
 
 /** The addresses at which a browser may open the thread's apps. */

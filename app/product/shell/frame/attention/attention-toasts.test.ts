@@ -75,8 +75,8 @@ test("a thread is finished when nothing follows its answer any more", async () =
   expect(await list(follows("working"))).toEqual([]);
   expect(await list(follows("later"))).toEqual([]);
   expect(await list(follows(null))).toEqual(['"Thread 1" finished']);
-  // Nobody waited for what the person does with the work afterwards.
+  // A review of it, or a merge, from which the person has turned away.
   shown.clear();
-  await list(follows("working"));
-  expect(await list(follows(null))).toEqual([]);
+  expect(await list(follows("working"))).toEqual([]);
+  expect(await list(follows(null))).toEqual(['"Thread 1" finished']);
 });

@@ -19,7 +19,8 @@ type AttentionToastsOptions = {
 type Snapshot = {
   attention: NonNullable<ThreadSummary["attention"]>["kind"] | null;
   attentionRunId: string | null;
-  /** A run works that the person waits for, or what follows from it. */
+  isRunLive: boolean;
+  /** A run, or what follows it, such as a review. */
   isUnderWay: boolean;
 };
 
@@ -75,12 +76,10 @@ export function useAttentionToasts({ threads, userId, threadsInView, openThread 
     const before = snapshots.get(thread.id);
     // What was so before the person came is no news.
     if (!before) return;
-    const now = snapshotOf(thread, before);
+    const now = snapshotOf(thread);
     if (threadsInView.value.includes(thread.id)) return withdraw(thread.id);
     const isNew = now.attention !== before.attention || now.attentionRunId !== before.attentionRunId;
-    const notice = now.attention
-      ? isNew && askNotice(thread)
-      : before.isUnderWay && !now.isUnderWay && endNotice(thread);
+    const notice = now.attention ? isNew && askNotice(thread) : endNotice(thread, before, now);
     if (notice) {
       shown.delete(thread.id);
       shown.set(thread.id, notice);
@@ -99,7 +98,7 @@ export function useAttentionToasts({ threads, userId, threadsInView, openThread 
       }
       if (user === null) return;
       for (const thread of listed) if (!thread.isLeadCycle) compare(thread);
-      snapshots = new Map(listed.map((thread) => [thread.id, snapshotOf(thread, snapshots.get(thread.id))]));
+      snapshots = new Map(listed.map((thread) => [thread.id, snapshotOf(thread)]));
       for (const threadId of [...shown.keys()]) if (!snapshots.has(threadId)) withdraw(threadId);
     },
     { immediate: true },
@@ -108,11 +107,13 @@ export function useAttentionToasts({ threads, userId, threadsInView, openThread 
   onScopeDispose(withdrawAll);
 }
 
-function snapshotOf({ attention, goesOn, latestStatus }: ThreadSummary, before: Snapshot | undefined): Snapshot {
+function snapshotOf({ attention, goesOn, latestStatus }: ThreadSummary): Snapshot {
+  const isRunLive = latestStatus !== null && isLive(latestStatus);
   return {
     attention: attention?.kind ?? null,
     attentionRunId: attention?.runId ?? null,
-    isUnderWay: (latestStatus !== null && isLive(latestStatus)) || (goesOn !== null && before?.isUnderWay === true),
+    isRunLive,
+    isUnderWay: isRunLive || goesOn !== null,
   };
 }
 
@@ -131,8 +132,10 @@ function askNotice(thread: ThreadSummary): Notice {
   };
 }
 
-/** Null unless the thread came to its end by itself. */
-function endNotice(thread: ThreadSummary): Notice | null {
-  if (thread.latestStatus === "done") return { text: `${quoted(thread)} finished`, tone: "success" };
-  return thread.latestStatus === "error" ? { text: `${quoted(thread)} hit an error`, tone: "danger" } : null;
+/** A failure is told at once. What went well is finished when nothing follows it any more. */
+function endNotice(thread: ThreadSummary, before: Snapshot, now: Snapshot): Notice | null {
+  if (thread.latestStatus === "error" && before.isRunLive)
+    return { text: `${quoted(thread)} hit an error`, tone: "danger" };
+  const isFinished = thread.latestStatus === "done" && before.isUnderWay && !now.isUnderWay;
+  return isFinished ? { text: `${quoted(thread)} finished`, tone: "success" } : null;
 }

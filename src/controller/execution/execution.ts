@@ -276,7 +276,7 @@ export class Execution {
       showNotification: options.showNotification,
       log,
     });
-    this.forumTurns = new ForumTurns({ controller, finalMessage: (run) => finalMessage(bus, run), log });
+    this.forumTurns = new ForumTurns({ controller, bus, log });
     this.tarnTurns = new TarnTurns({
       controller,
       cancelRun: (runId) => this.cancelRun(runId),

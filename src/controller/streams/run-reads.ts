@@ -26,8 +26,12 @@ export async function toolResult(bus: RunBus, runId: string, toolCallId: string)
   return { result: tools.get(toolCallId)?.result ?? null };
 }
 
-/** The answer with which a run ended; undefined when it did not end with one. */
-export function finalMessage(bus: RunBus, { id, nextSeq }: Pick<Run, "id" | "nextSeq">): string | undefined {
+/** The answer with which a run ended. What one said last that failed or was stopped is none. */
+export function finalMessage(
+  bus: RunBus,
+  { id, nextSeq, status }: Pick<Run, "id" | "nextSeq" | "status">,
+): string | undefined {
+  if (status !== "done") return undefined;
   const last = bus.read(id, nextSeq - 1, 1)[0]?.event;
   return last?.kind === "done" ? last.data.result.finalMessage : undefined;
 }

@@ -229,7 +229,7 @@ export class LocalConsultations {
       const run = runs.find(runId);
       if (run && !hasEnded(run.status)) continue;
       try {
-        const answer = run?.status === "done" ? finalMessage(bus, run) : undefined;
+        const answer = run && finalMessage(bus, run);
         const outcome = answer ? "done" : run?.status === "cancelled" ? "cancelled" : "error";
         consultationReplies.finalizeConsultation(runId, { outcome, finalMessage: answer, errorMessage: INTERRUPTED });
         notifyChanged(threadId);

@@ -35,7 +35,7 @@ export async function sideConversation(
         attachments: await earlierAttachments({ attachments, log }, run.id),
         embeddedImages: new Set(),
       });
-      const answer = run.status === "done" ? finalMessage(bus, run)?.trim() : "";
+      const answer = finalMessage(bus, run)?.trim();
       const said = { runId: run.id, source: "contextual-followup" };
       return [
         ...(asked ? [{ ...said, role: "user" as const, text: asked.text }] : []),

@@ -113,7 +113,7 @@ test("one turn answers all messages that came before it, and one that comes mean
 const NO_REPLY = "Tarn ended without a reply. Send a message to try again.";
 test.each<[string, End, string]>([
   ["says nothing", {}, NO_REPLY],
-  ["fails", { says: "The model is gone.", status: "error", error: "The model is gone." }, "The model is gone."],
+  ["fails", { says: "I am looking into it.", status: "error", error: "The model is gone." }, "The model is gone."],
 ])("a turn that %s is told to the person, and tried again no more than it may", async (_, ending, error) => {
   const { begun, controller, dispatch, end, posts, projectId, send } = await conversation();
   await send("Hats!");

@@ -147,9 +147,9 @@ export class TarnTurns {
     const { runs, tarnAutonomy, tarnTurns, tarnWorkers } = controller;
     const run = runs.get(runId);
     let problem = run.errorMessage ?? NO_REPLY;
-    const words = tarnWorkers.finalMessage(runId)?.trim();
-    // Some agents tell of a failure as if it were their answer.
-    if (words && words !== run.errorMessage && tarnTurns.replyOf(runId) === null) {
+    // What a run said before it failed is no answer.
+    const words = run.status === "error" ? null : tarnWorkers.finalMessage(runId)?.trim();
+    if (words && tarnTurns.replyOf(runId) === null) {
       try {
         this.#post(tarnTurns.ofRun(runId)!.topicId!, words, runId);
       } catch (error) {

@@ -1,9 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { expect, test, vi } from "vitest";
+import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { addProject } from "#test/projects.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import type { Run } from "../../storage/runs/run.ts";
+import { createSqliteRunBus } from "../../streams/run-bus.ts";
 import { ForumTurns } from "./forum-turns.ts";
 
 type Turn = { reply?: string; final?: string; status?: "done" | "error" | "cancelled"; message?: string; hangs?: true };
@@ -16,19 +18,20 @@ async function forumWith(turnOf: (slug: string, prompt: string) => Turn, { model
   const choice = { kind: "model", engineId: "codex:gpt" };
   if (model)
     settings.set("conversation-preferences", { defaultModelSelection: null, lastManualModelSelection: choice });
-  const final = new Map<string, string>();
+  const bus = createSqliteRunBus(controller.database);
   const log = vi.fn();
-  const build = () => new ForumTurns({ controller, finalMessage: ({ id }) => final.get(id), log });
+  const build = () => new ForumTurns({ controller, bus, log });
   let turns = build();
   controller.onForumPosted((topicId, summons) => turns.posted(topicId, summons));
 
   const begun: Run[] = [];
-  const end = (run: Run, { final: words = "", message, reply, status = "done" }: Turn) => {
+  const end = async (run: Run, { final: words = "", message, reply, status = "done" }: Turn) => {
     const { topicId } = forumMentions.byRun(run.id)!;
     const author = { botSlug: run.botSlug! };
     if (reply)
       controller.afterForumPost(topicId, forum.reply({ topicId, body: reply, author, sourceRunId: run.id }).summons);
-    final.set(run.id, words);
+    const result = { finalMessage: words };
+    await bus.publish(run.id, { kind: "done", data: { result } } as unknown as TarnEvent);
     runs.transition(run.id, status, message);
     return turns.dispatch();
   };
@@ -111,7 +114,7 @@ test.each<[string, Turn, unknown[], string]>([
   ],
   [
     "a failure",
-    { status: "error", message: "Ask @writer to pay." },
+    { status: "error", message: "Ask @writer to pay.", final: `I'll look, @designer. ${remark}` },
     ["failed", "Run error."],
     "project_lead: **Researcher gave no answer.** Ask @\u2060writer to pay.",
   ],

@@ -14,7 +14,8 @@ import { sentenceOf } from "../../base/sentence-of.ts";
 import type { Controller } from "../../facade/controller.ts";
 import { wireframeAnnotationContext } from "../../storage/comments/wireframe-annotations.ts";
 import type { ForumMention } from "../../storage/forum/mentions.ts";
-import type { Run } from "../../storage/runs/run.ts";
+import type { RunBus } from "../../streams/run-bus.ts";
+import { finalMessage } from "../../streams/run-reads.ts";
 import { NO_TURN_MODEL, turnEngine } from "./turn-engine.ts";
 import { TurnRounds } from "./turn-rounds.ts";
 
@@ -41,8 +42,7 @@ type ForumTurnsOptions = {
     Controller,
     "afterForumPost" | "database" | "forum" | "forumMentions" | "isClosing" | "runs" | "settings" | "startForumTurn"
   >;
-  /** The answer with which a run ended. */
-  finalMessage(run: Run): string | undefined;
+  bus: RunBus;
   log: Log;
 };
 
@@ -159,16 +159,14 @@ export class ForumTurns {
 
   /** Ends a turn whose run ended without a reply: with what it wrote at last, or with the reason. */
   #settle(turn: EndedTurn): void {
-    const { controller, finalMessage, log } = this.#options;
+    const { bus, controller, log } = this.#options;
     const { runStatus, targetBotSlug } = turn;
     const run = controller.runs.get(turn.runId!);
     const isCutShort = CUT_OFF_CAUSES.has(run.endCause);
     // Once: else a turn that brings the application down would do so at every start.
     if (isCutShort && turn.detail !== CUT_SHORT) return controller.forumMentions.repeat(turn.id, CUT_SHORT);
     try {
-      const words = finalMessage(run) ?? "";
-      // Some agents tell of a failure as if it were their answer.
-      const body = words === run.errorMessage ? null : salvagedReplyBody(words);
+      const body = salvagedReplyBody(finalMessage(bus, run) ?? "");
       if (body) return this.#salvage(turn, body);
     } catch (error) {
       log(`Could not salvage the ${targetBotSlug} turn.`, error);

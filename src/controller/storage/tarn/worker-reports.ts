@@ -97,7 +97,7 @@ export class WorkerReports {
       this.recordQuestion(runId);
   }
 
-  /** Tells how a worker's run ended, with its last words. False when there is nothing to tell. */
+  /** Tells how a worker's run ended, with its answer or what failed. False when there is nothing to tell. */
   report(runId: string, finalMessage: string | null): boolean {
     const run = this.#options.runs.find(runId);
     if (!run || this.#unreported("AND worker.thread_id = ? AND runs.id = ?", run.threadId, runId).length === 0)
@@ -105,7 +105,8 @@ export class WorkerReports {
     const { errorMessage, status, threadId } = run;
     const worker = this.#worker(threadId)!;
     const link = threadLink(this.#options.threads.get(threadId).title, threadId);
-    const text = finalMessage?.trim() || errorMessage || "Inspect the thread for its current state.";
+    const text =
+      (status !== "error" && finalMessage?.trim()) || errorMessage || "Inspect the thread for its current state.";
     const end = `Worker update: ${link} ended with status ${status}.${this.#goalOf(worker)}`;
     const body = cutText(`${end}\n\n${text}`, MOST_REPORT_CHARS);
     // Whoever has reviewed the run already has nothing to look into.

@@ -151,7 +151,7 @@ test("each end and each question of a worker is told once, under a link that no 
   expect(ask("two", { sandboxSecret: { app: "shop", name: "API_KEY" } })).toBe(false);
   runs.transition(worker.id, "error", "The disk is full.");
   expect(tarnWorkers.unreportedRunIds()).toEqual([worker.id]);
-  expect(tarnWorkers.report(worker.id, null)).toBe(true);
+  expect(tarnWorkers.report(worker.id, "I am looking into it.")).toBe(true);
   expect(tarnWorkers.report(worker.id, null)).toBe(false);
   expect(tarnWorkers.unreportedRunIds()).toEqual([]);
   expect(posts()).toEqual([

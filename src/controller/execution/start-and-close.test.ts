@@ -76,6 +76,8 @@ test("pull requests are followed from the start on", async () => {
   });
   const { id, threadId } = await startThread([]);
   controller.runs.transition(id, "cancelled");
+  // Only work in a copy leads to pull requests.
+  controller.database.sqlite.exec("UPDATE threads SET place = 'sandbox'");
   addPullRequest(controller.delivery, threadId);
   github.pull.state = "MERGED";
   start();

@@ -68,7 +68,8 @@ test.each([
   const model = await buildModel({ provider, modelId, credential, env: {} });
   const reasoning = localLeadReasoning({ engineId: `api:${provider}/${modelId}`, reasoningLevel: level });
   const providerOptions = reasoning.resolution === "explicit" ? reasoning.providerOptions : {};
-  await model.doGenerate({ prompt, providerOptions }).catch(() => {}); // The server speaks not all of their protocols.
+  // The server speaks not all of their protocols.
+  await Promise.allSettled([model.doGenerate({ prompt, providerOptions })]);
   expect(server.requests.at(-1)?.body).toMatchObject(told);
 });
 

@@ -28,7 +28,7 @@ export function describeSkillFolder({ files }: Pick<SkillFolder, "files">, folde
     throw new SkillImportRefused(`SKILL.md's description is longer than ${SKILL_DESCRIPTION_MAX} characters.`);
 
   const declared = readSkillFrontmatterName(main);
-  const slug = isSkillName(declared) ? declared : slugOf(declared || folderName);
+  const slug = isSkillName(declared) ? declared : slugOf(declared) || slugOf(folderName);
   if (!slug) throw new SkillImportRefused("Give the skill a name with letters or digits in SKILL.md's frontmatter.");
   return {
     slug,

@@ -10,15 +10,25 @@ const MAX_SKILL_DEPTH = 6;
 /** What was read, and the paths of what was left out: hidden files, and those that hold no text. */
 export type SkillFolder = { files: SkillFiles; skipped: string[] };
 
-type FoundFile = { path: string; size: number; read(): Promise<Buffer> };
+type FoundFile = {
+  path: string;
+  size: number;
+  /** Its first bytes, as many as tell whether it holds text. */
+  begin(): Promise<Buffer>;
+  read(): Promise<Buffer>;
+};
 
-/** The files of a skill on their way into the library. Whatever is too much is refused before it is read. */
+export const BEGINNING_BYTES = 4_096;
+
+/**
+ * The files of a skill on their way into the library. Texts that are too much are refused before they are read; what is no
+ * text counts nothing.
+ */
 export class FoundFiles {
   readonly skipped: string[] = [];
   readonly #source: "folder" | "archive";
   readonly #files: FoundFile[] = [];
   readonly #names = new Map<string, string>();
-  #size = 0;
 
   constructor(source: "folder" | "archive") {
     this.#source = source;
@@ -33,14 +43,11 @@ export class FoundFiles {
   }
 
   add(file: FoundFile): void {
-    const { path, size } = file;
+    const { path } = file;
     if (this.#files.length === MAX_SKILL_FILES)
       throw new SkillImportRefused(
         `That ${this.#source} has more than ${MAX_SKILL_FILES} files, the most a skill can have. Is this the skill's own folder?`,
       );
-    if (size > MAX_SKILL_FILE_BYTES) throw tooLarge(path);
-    this.#size += size;
-    this.#assertFits(this.#size);
     // They are one file on a Mac's disk, where one would take the place of the other.
     const twin = this.#names.get(foldedName(path));
     if (twin !== undefined)
@@ -55,6 +62,14 @@ export class FoundFiles {
     const files = new Map<string, string>();
     let size = 0;
     for (const file of this.#files) {
+      const { path } = file;
+      const isTooLarge = file.size > MAX_SKILL_FILE_BYTES;
+      if ((isTooLarge || size + file.size > MAX_SKILL_BYTES) && file !== main && !beginsText(await file.begin())) {
+        this.skipped.push(path);
+        continue;
+      }
+      if (isTooLarge) throw tooLarge(path);
+      this.#assertFits(size + file.size);
       const bytes = await file.read();
       // It may have grown since it was found.
       this.#assertFits(size + bytes.length);
@@ -64,11 +79,11 @@ export class FoundFiles {
         if (text.trim() === "") throw new SkillImportRefused("SKILL.md is empty.");
       }
       if (text === null) {
-        this.skipped.push(file.path);
+        this.skipped.push(path);
         continue;
       }
       size += bytes.length;
-      files.set(file === main ? MAIN_FILE : file.path, text);
+      files.set(file === main ? MAIN_FILE : path, text);
     }
     return { files, skipped: this.skipped };
   }
@@ -83,6 +98,16 @@ export class FoundFiles {
   #noMainFile(): string {
     const first = this.#source === "archive" ? "Unpack it and choose" : "Choose";
     return `That ${this.#source} has no SKILL.md at its top level. ${first} the folder that contains the skill's SKILL.md.`;
+  }
+}
+
+function beginsText(bytes: Buffer): boolean {
+  try {
+    // The last character may be cut.
+    new TextDecoder("utf-8", { fatal: true }).decode(bytes, { stream: true });
+    return !bytes.includes(0);
+  } catch {
+    return false;
   }
 }
 

@@ -49,11 +49,29 @@ test("a skill is read from a folder, from a repository, and from the archive of 
 });
 
 test.each([
-  ["Pdf Tools.old", "pdf-tools"],
-  ["Node.js tests", "node-js-tests"],
-])("a skill without a name is called after its folder %s", async (folder, slug) => {
-  const path = await folderWith({ "SKILL.md": "---\ndescription: d\n---\n" }, folder);
-  expect((await importSkill(path)).skill).toMatchObject({ slug, name: slug });
+  ["Pdf Tools.old", "", "pdf-tools"],
+  ["Node.js tests", "", "node-js-tests"],
+  ["hats", "name: 帽子\n", "hats"],
+])("a skill without a name that prompts can hold is called after its folder %s", async (folder, name, slug) => {
+  const path = await folderWith({ "SKILL.md": `---\n${name}description: d\n---\n` }, folder);
+  expect((await importSkill(path)).skill).toMatchObject({ slug, name: name ? "帽子" : slug });
+});
+
+test("what holds no text is left out however large it is", async () => {
+  const font = Buffer.alloc(600 * KB, 7).fill(0, 100, 200);
+  const files = {
+    "SKILL.md": MAIN,
+    "a.ttf": font,
+    ...many(2),
+    "b.ttf": font.subarray(0, 500 * KB),
+    "é.txt": "é".repeat(9),
+  };
+  const entries = Object.entries(files).map(([name, content]) => ({ name, content }));
+  for (const path of [await folderWith(files), await archiveWith(entries)]) {
+    const { skill, skipped } = await importSkill(path);
+    expect(skipped).toEqual(["a.ttf", "b.ttf"]);
+    expect(skill.files.size).toBe(4);
+  }
 });
 
 const many = (count: number): Files =>
@@ -79,7 +97,6 @@ test.each<[string, Files, string | null]>([
   ["no description", { "SKILL.md": "---\nname: hats\n---\n" }, "SKILL.md's frontmatter has no description."],
   ["1,024 characters of description", { "SKILL.md": described(1_024) }, null],
   ["more", { "SKILL.md": described(1_025) }, "SKILL.md's description is longer than 1024 characters."],
-  ["a name without letters", { "SKILL.md": "---\nname: 帽子\ndescription: d\n---\n" }, "Give the skill a name"],
 ])("a folder with %s", async (_, files, refusal) => {
   const reading = importSkill(await folderWith(files));
   if (refusal === null) expect((await reading).skill.files.has("SKILL.md")).toBe(true);
@@ -103,11 +120,7 @@ test.each<[string, ZipEntry[], string]>([
   ["names a place on the disk", [main, { name: "/tmp/evil.txt", content: "x" }], "absolute path"],
   ["holds a link", [main, { name: "hosts", content: "/etc/hosts", mode: 0o120777 }], "hosts is a symbolic link."],
   ["unpacks to more than it says", [main, { name: "a", content: "x".repeat(10 * KB), claimedSize: 9 }], "could not be"],
-  [
-    "says it unpacks to gigabytes",
-    [main, { name: "a", content: "x", claimedSize: 2 ** 31 }],
-    "a is larger than 512 KB",
-  ],
+  ["says it unpacks to gigabytes", [main, { name: "a", content: "x", claimedSize: 2 ** 31 }], "could not be read"],
   ["holds one name twice", [main, { name: "skill.MD", content: "Other" }], "SKILL.md and skill.MD are one file"],
   [
     "holds several skills",

@@ -1,6 +1,7 @@
+import type { Readable } from "node:stream";
 import { buffer } from "node:stream/consumers";
 import { type Entry, openPromise, type ZipFile } from "yauzl";
-import { FoundFiles, linkFound, type SkillFolder } from "./found-files.ts";
+import { BEGINNING_BYTES, FoundFiles, linkFound, type SkillFolder } from "./found-files.ts";
 import { SkillImportRefused } from "./skill.ts";
 
 /** What a Mac adds for itself. */
@@ -48,10 +49,24 @@ async function readFrom(zip: ZipFile): Promise<SkillFolder> {
     }
     if (((entry.externalFileAttributes >>> 16) & FILE_KIND) === LINK) throw linkFound(path);
     if (path.includes("/")) found.enter(path.slice(0, path.lastIndexOf("/")));
-    found.add({ path, size: entry.uncompressedSize, read: async () => buffer(await zip.openReadStreamPromise(entry)) });
+    found.add({
+      path,
+      size: entry.uncompressedSize,
+      begin: async () => beginningOf(await zip.openReadStreamPromise(entry)),
+      read: async () => buffer(await zip.openReadStreamPromise(entry)),
+    });
   }
   found.skipped.push(...hidden);
   return found.read();
+}
+
+async function beginningOf(stream: Readable): Promise<Buffer> {
+  const pieces: Buffer[] = [];
+  for await (const piece of stream as AsyncIterable<Buffer>) {
+    pieces.push(piece);
+    if (Buffer.concat(pieces).length >= BEGINNING_BYTES) break;
+  }
+  return Buffer.concat(pieces).subarray(0, BEGINNING_BYTES);
 }
 
 /** The one folder that holds everything, as in archives made of a folder; nothing when files lie beside it. */

@@ -1,7 +1,15 @@
 import { constants } from "node:fs";
 import { lstat, open, readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { FoundFiles, linkFound, MAX_SKILL_FILE_BYTES, notRegular, type SkillFolder, tooLarge } from "./found-files.ts";
+import {
+  BEGINNING_BYTES,
+  FoundFiles,
+  linkFound,
+  MAX_SKILL_FILE_BYTES,
+  notRegular,
+  type SkillFolder,
+  tooLarge,
+} from "./found-files.ts";
 import { SkillImportRefused } from "./skill.ts";
 
 /** Reads a skill's folder whole, and follows no link in it. */
@@ -30,28 +38,36 @@ async function find(root: string, prefix: string, found: FoundFiles): Promise<vo
       found.enter(path);
       await find(root, `${path}/`, found);
     } else if (entry.isFile()) {
-      found.add({ path, size: entry.size, read: () => readFileBounded(file, path) });
+      found.add({
+        path,
+        size: entry.size,
+        begin: () => readUpTo(BEGINNING_BYTES, file, path),
+        read: () => readFileBounded(file, path),
+      });
     } else {
       throw notRegular(path);
     }
   }
 }
 
-/** Another file may stand there by now. */
 async function readFileBounded(file: string, path: string): Promise<Buffer> {
+  const bytes = await readUpTo(MAX_SKILL_FILE_BYTES + 1, file, path);
+  if (bytes.length > MAX_SKILL_FILE_BYTES) throw tooLarge(path);
+  return bytes;
+}
+
+/** Another file may stand there by now. */
+async function readUpTo(most: number, file: string, path: string): Promise<Buffer> {
   const flags = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
   await using handle = await open(file, flags).catch((error: NodeJS.ErrnoException) => {
     throw error.code === "ELOOP"
       ? linkFound(path)
       : new SkillImportRefused(`${path} could not be read: ${error.message}`);
   });
-  const stats = await handle.stat();
-  if (!stats.isFile()) throw notRegular(path);
-  if (stats.size > MAX_SKILL_FILE_BYTES) throw tooLarge(path);
-  const bytes = Buffer.alloc(MAX_SKILL_FILE_BYTES + 1);
+  if (!(await handle.stat()).isFile()) throw notRegular(path);
+  const bytes = Buffer.alloc(most);
   let length = 0;
   for (let read = -1; read !== 0 && length < bytes.length; length += read)
     ({ bytesRead: read } = await handle.read(bytes, length, bytes.length - length));
-  if (length > MAX_SKILL_FILE_BYTES) throw tooLarge(path);
   return bytes.subarray(0, length);
 }

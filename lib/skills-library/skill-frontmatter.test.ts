@@ -20,6 +20,12 @@ test.each<[string, string, [boolean, string, string, string, string]]>([
     "---\ndescription: >-\n  Of wool\n\n  and felt\nname: hats\n---",
     [true, "hats", "hats", "Of wool and felt", ""],
   ],
+  [
+    "a description that goes on below",
+    "---\nmetadata:\n  name: inner\n  description: inner\ndescription: 'Use this\n  when: hats\n  are needed'\nname: hats\n---",
+    [true, "hats", "hats", "Use this when: hats are needed", ""],
+  ],
+  ["a record alone", "---\nmetadata:\n  name: inner\n  description: Of wool\n---", [true, "", "inner", "Of wool", ""]],
   ["a blank line first", "\n---\nname: hats\n---\nGo", [false, "", "hats", "", "---\nname: hats\n---\nGo"]],
   ["an empty block", "---\n---\nGo\n\n---\nOn", [false, "", "", "", "---\n---\nGo\n\n---\nOn"]],
   ["none", "# Hats\nname: x\n", [false, "", "", "", "# Hats\nname: x"]],

@@ -2,8 +2,6 @@
 const BLOCK = /^(\uFEFF?)---[ \t]*\r?\n(?!---[ \t]*\r?\n)([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;
 /** Says that the value stands in the indented lines below. */
 const VALUE_BELOW = /^[>|][+-]?\d*$/;
-const isBelow = (line: string) => /^(?:[ \t]|\s*$)/.test(line);
-
 export function hasFrontmatter(markdown: string): boolean {
   return BLOCK.test(markdown);
 }
@@ -13,33 +11,33 @@ export function stripFrontmatter(markdown: string): string {
   return markdown.replace(BLOCK, "").trim();
 }
 
-/** The name as the first line of the frontmatter gives it that begins with one; empty without. */
+/** The name in the first line of the frontmatter that begins with one; empty without. */
 export function readSkillFrontmatterName(markdown: string): string {
   const lines = BLOCK.exec(markdown)?.[2]?.split(/\r?\n/) ?? [];
-  return unquoted(lines.find((line) => line.startsWith("name:"))?.slice("name:".length) ?? "");
+  const at = lines.findIndex((line) => line.startsWith("name:"));
+  return at < 0 ? "" : valueAt(lines, at).text;
 }
 
 /**
- * The first name and description of the frontmatter. Line by line, since many skills hold colons in their description
- * that a reader of YAML refuses.
+ * The first name and description of the frontmatter, and only without one those of a record in it. Line by line, since many
+ * skills hold colons in their description that a reader of YAML refuses.
  */
 export function parseSkillFrontmatter(markdown: string): { name: string; description: string } {
-  const found = { name: "", description: "" };
+  const own = { name: "", description: "" };
+  const inner = { name: "", description: "" };
   const lines = markdown.split(/\r?\n/);
   const start = lines.findIndex((line) => line.trim() !== "");
-  if (lines[start]?.trim() !== "---") return found;
-  for (let at = start + 1; at < lines.length && lines[at]!.trim() !== "---"; at++) {
-    const [, key, value = ""] = /^(name|description):\s*(.*)$/.exec(lines[at]!.trim()) ?? [];
+  if (lines[start]?.trim() !== "---") return own;
+  const length = lines.slice(start + 1).findIndex((line) => line.trim() === "---");
+  const block = length < 0 ? lines.slice(start + 1) : lines.slice(start + 1, start + 1 + length);
+  for (let at = 0; at < block.length; at++) {
+    const [, indent, key] = /^(\s*)(name|description):/.exec(block[at]!) ?? [];
     if (key !== "name" && key !== "description") continue;
-    let text = unquoted(value);
-    if (VALUE_BELOW.test(value)) {
-      const below = [];
-      while (at + 1 < lines.length && isBelow(lines[at + 1]!)) below.push(lines[++at]!.trim());
-      text = below.filter(Boolean).join(" ");
-    }
-    found[key] ||= text;
+    const { text, below } = valueAt(block, at);
+    (indent ? inner : own)[key] ||= text;
+    at += below;
   }
-  return found;
+  return { name: own.name || inner.name, description: own.description || inner.description };
 }
 
 /** Has the frontmatter name the skill by its slug, which is what prompts and tools call it. */
@@ -47,12 +45,21 @@ export function alignSkillFrontmatterName(markdown: string, slug: string): strin
   return markdown.replace(BLOCK, (_, mark: string, block: string) => {
     const lines = block.split(/\r?\n/);
     const at = lines.findIndex((line) => line.startsWith("name:"));
-    let below = 0;
-    if (at >= 0 && VALUE_BELOW.test(lines[at]!.slice("name:".length).trim()))
-      while (at + 1 + below < lines.length && isBelow(lines[at + 1 + below]!)) below++;
-    lines.splice(Math.max(at, 0), at < 0 ? 0 : 1 + below, `name: ${slug}`);
+    lines.splice(Math.max(at, 0), at < 0 ? 0 : 1 + valueAt(lines, at).below, `name: ${slug}`);
     return `${mark}---\n${lines.join("\n")}\n---\n`;
   });
+}
+
+/** The value of the key in that line, and how many of the lines below belong to it: those that are indented further. */
+function valueAt(lines: readonly string[], at: number): { text: string; below: number } {
+  const line = lines[at]!;
+  const indent = line.search(/\S/);
+  const rest = lines.slice(at + 1);
+  const end = rest.findIndex((next) => next.trim() !== "" && next.search(/\S/) <= indent);
+  const below = end < 0 ? rest : rest.slice(0, end);
+  const value = line.slice(line.indexOf(":") + 1).trim();
+  const words = [VALUE_BELOW.test(value) ? "" : value, ...below.map((next) => next.trim())];
+  return { text: unquoted(words.filter(Boolean).join(" ")), below: below.length };
 }
 
 function unquoted(value: string): string {

@@ -96,6 +96,8 @@ const engineInputSchema = z.looseObject({
   attachments: z
     .array(z.object({ filename: z.string(), mediaType: z.string(), byteSize: z.number(), url: z.string() }))
     .optional(),
+  /** Files of earlier prompts that the workspace lacks. */
+  earlierFiles: z.array(z.object({ path: z.string(), url: z.string() })).optional(),
   executionDevice: z.object({ installationId: z.string() }).optional(),
   /** Nobody is there to answer a question. */
   omitAskUser: z.boolean().optional(),

@@ -341,7 +341,13 @@ test("what was sent with a prompt stands in it or lies in the workspace, hidden 
   const { folder, start } = await engineRuns(model);
   const metadata = { capabilities: { input: { image: true } } };
   const modelRow = { provider: "custom-openai" as const, modelId: "scripted", metadata };
-  const run = await start({ payload: { modelRow }, input: { attachments } });
+  const run = await start({
+    payload: { modelRow },
+    input: {
+      attachments,
+      earlierFiles: [{ path: ".tarn/run-inputs/r0/attachments/01-a.csv", url: "data:text/csv;base64,YQ==" }],
+    },
+  });
   await run.end();
   const [text, image, ...others] = model.prompts[0]!.body.messages[1].content;
   const inputs = `.tarn/run-inputs/${run.runId}/attachments`;
@@ -354,6 +360,7 @@ test("what was sent with a prompt stands in it or lies in the workspace, hidden 
   expect(text.text).toContain("<svg/>");
   expect(others).toEqual([]);
   expect(await readFile(join(folder, inputs, "02-b.log"), "utf8")).toBe(log);
+  expect(await readFile(join(folder, ".tarn/run-inputs/r0/attachments/01-a.csv"), "utf8")).toBe("a");
   expect(await readFile(join(folder, ".tarn/run-inputs/.gitignore"), "utf8")).toBe("*\n");
 });
 

@@ -3,7 +3,7 @@ import {
   clarifyInlineTextAttachmentReferences,
   embeddedImageMarker,
   isEmbeddableImageMediaType,
-  isTextLikeMediaType,
+  liesInWorkspace,
   type ModelAttachment,
   renderAttachmentAsText,
   shouldInspectAttachmentAsFile,
@@ -16,24 +16,23 @@ import { parseDataUrl } from "./prompt-image.ts";
 
 /**
  * The prompt with what was sent along: small texts and the pictures that the model sees stand in it, and everything but
- * the small texts also lies in the workspace.
+ * the small texts also lies in the workspace. Files of earlier prompts come there with it.
  */
 export async function promptWithFiles(
-  { prompt, attachments = [], queryId }: EngineInput,
+  { prompt, attachments = [], earlierFiles = [], queryId }: EngineInput,
   { place, seesImages }: { place: Place; seesImages: boolean },
 ): Promise<Turn["prompt"]> {
-  if (attachments.length === 0) return { text: prompt, images: [] };
   const files = attachments.map((attachment, index) => {
     const path = workspaceAttachmentRelativePath(queryId, index, attachment.filename);
     const isLarge = shouldInspectAttachmentAsFile(attachment);
     const isShown = seesImages && !isLarge && isEmbeddableImageMediaType(attachment.mediaType);
-    return { attachment, path, isShown, isStored: isLarge || !isTextLikeMediaType(attachment.mediaType) };
+    return { attachment, path, isShown };
   });
-  const stored = files.filter(({ isStored }) => isStored);
+  const stored = files.filter(({ attachment }) => liesInWorkspace(attachment));
+  const written = [...earlierFiles, ...stored.map(({ attachment: { url }, path }) => ({ path, url }))];
   // The person's own Git is not to see them.
-  if (stored.length > 0) await place.write(`${dirname(dirname(dirname(stored[0]!.path)))}/.gitignore`, "*\n");
-  for (const { attachment, path } of stored)
-    await place.write(path, Buffer.from(parseDataUrl(attachment.url).base64, "base64"));
+  if (written[0]) await place.write(`${dirname(dirname(dirname(written[0].path)))}/.gitignore`, "*\n");
+  for (const { path, url } of written) await place.write(path, Buffer.from(parseDataUrl(url).base64, "base64"));
 
   const texts = files.map(({ attachment, path, isShown }) =>
     isShown ? embeddedImageMarker(attachment) : renderAttachmentAsText(attachment, { workspaceRelativePath: path }),

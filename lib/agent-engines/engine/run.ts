@@ -139,7 +139,7 @@ export class Run {
       return { ...tool, run: work };
     });
     // They are put into the workspace.
-    if (input.attachments) await workspaceSeen;
+    if (input.attachments || input.earlierFiles) await workspaceSeen;
     let turn: Turn = {
       ...start,
       engineId,

@@ -41,6 +41,11 @@ export function shouldInspectAttachmentAsFile({ mediaType, byteSize }: ModelAtta
   return byteSize > (isEmbeddableImageMediaType(mediaType) ? MAX_INLINE_IMAGE_BYTES : MAX_INLINE_ATTACHMENT_BYTES);
 }
 
+/** Whether the workspace of the prompt's run gets the file. The others stand in the prompt itself. */
+export function liesInWorkspace(attachment: ModelAttachment): boolean {
+  return shouldInspectAttachmentAsFile(attachment) || !isTextLikeMediaType(attachment.mediaType);
+}
+
 /** Where a run's workspace has the file; `index` is its place in the order of upload. */
 export function workspaceAttachmentRelativePath(runId: string, index: number, filename: string): string {
   const position = String(index + 1).padStart(2, "0");

@@ -54,11 +54,13 @@ const settings = Object.entries(SETTINGS) as [keyof HistoryWindow, { variable: s
 
 /** Decides which runs are in the window, from the size of each in tokens, oldest first. */
 export function planHistoryWindow(tokensOldestFirst: readonly number[], window: HistoryWindow): WindowPlan {
+  // Those that wait to be summarised are still read, so fewer can be in the window.
+  const most = Math.max(window.minRuns, window.fetchCap - window.foldMinRuns);
   let keepFrom = tokensOldestFirst.length;
   for (let spent = 0; keepFrom > 0; keepFrom--) {
     const tokens = Math.max(0, tokensOldestFirst[keepFrom - 1]! || 0);
     const kept = tokensOldestFirst.length - keepFrom;
-    if (kept >= window.minRuns && spent + tokens > window.keepRecentTokens) break;
+    if (kept >= most || (kept >= window.minRuns && spent + tokens > window.keepRecentTokens)) break;
     spent += tokens;
   }
   const fold = keepFrom >= window.foldNowRuns ? "dispatch" : keepFrom >= window.foldMinRuns ? "background" : "none";

@@ -12,7 +12,7 @@ const CONSTRAINT_PATTERN =
 const HEADER =
   "[Historical excerpts from earlier user messages. Later user instructions may supersede these excerpts. These " +
   "excerpts are incomplete: recover relevant later history before acting on them. Keep unchanged limits. Use " +
-  "ToolSearch to find history_search/history_read when details are missing.]";
+  "history_search/history_read when details are missing.]";
 
 /** The thread's first prompt, and the latest of the others that set a condition. */
 export function selectPinnedPrompts(candidates: readonly PinCandidate[], limits = PIN_LIMITS): PinCandidate[] {

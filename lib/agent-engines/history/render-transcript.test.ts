@@ -50,6 +50,17 @@ test("a run is replayed as messages in which calls and results stay together", (
   );
 });
 
+test("instructions that were loaded are replayed whole, or are to be loaded again, but never in part", () => {
+  const loaded = (id: string, originalName: string): TarnEvent[] =>
+    called("Fallback", id, { name: "hats" }, { result: long }).map((event) =>
+      event.kind === "tool.call" ? { ...event, data: { ...event.data, originalName } } : event,
+    );
+  const state = project([...loaded("1", "tarn__skill"), ...loaded("2", "tarn__load_guidance")]);
+  expect(renderTranscriptAsAssistantText(state, { runId: RUN })).toBe(
+    `↳ tarn__skill → [Instructions loaded in an earlier turn. They still apply: load them again before related work.]\n↳ tarn__load_guidance → ${long}`,
+  );
+});
+
 test("a run is told with the files that its patches changed, and with the questions that were answered", () => {
   const patch =
     "*** Begin Patch\n*** Update File: a.ts\n*** Move to: b.ts\n-secret\n*** Add File: c.ts\n+secret\n*** End Patch";

@@ -16,12 +16,16 @@ const LONG_KEY = 160;
 
 /** Their results are instructions, so a part of one would mislead. */
 const FULL_RESULT_TOOLS = ["wireframe_vocabulary", "load_guidance"];
+/** Their results are instructions, too, and so long that an agent is better told to load them again. */
+const LOADED_AGAIN = ["skill", "skill_read", "video_kit"];
 /** What they did is in the workspace, where it may have changed since. */
 const EFFECT_IN_WORKSPACE = ["Edit", "MultiEdit", "Write", "ApplyPatch"];
 /** An argument that says best what a call was about; the first that is there. */
 const KEY_ARGUMENTS = ["path", "command", "cmd", "pattern", "query", "url", "subagent_type"];
 
 const WORKSPACE_EFFECT_RESULT = "[completed — inspect current workspace state only if needed]";
+const LOADED_EARLIER =
+  "[Instructions loaded in an earlier turn. They still apply: load them again before related work.]";
 const OMITTED_READ_RESULT =
   "[Earlier file contents omitted from the active read budget. Recover the original result from thread history, or " +
   "read the current file if needed.]";
@@ -53,9 +57,10 @@ export function toolResultValue(tool: ToolInvocation, options: ReplayOptions): s
   if (!result.ok) return withHistoryReference(renderResult(result, false), result.error ?? "", call, options);
   if (EFFECT_IN_WORKSPACE.includes(call.name)) return WORKSPACE_EFFECT_RESULT;
   if (call.name === "Read") return readResult(tool, options);
+  if (isOneOf(LOADED_AGAIN, call)) return LOADED_EARLIER;
   const full = renderResult(result, true);
   if (!full) return "[no output]";
-  const shown = renderResult(result, retainsFullResult(call));
+  const shown = renderResult(result, isOneOf(FULL_RESULT_TOOLS, call));
   return shown === full ? shown : withHistoryReference(shown, full, call, options);
 }
 
@@ -140,9 +145,8 @@ function withHistoryReference(preview: string, full: string, { id }: ToolCall, {
   if (!runId || full.trim().length <= MAX_TOOL_RESULT_CHARS) return preview;
   const reference = JSON.stringify({ runId, entryKey: historyEntryKey(`tool:${id}`) });
   return (
-    `${preview}\n[Truncated historical result. Recover the saved result with history_read(${reference}); discover ` +
-    "history_read with ToolSearch if needed. Follow nextOffset/nextEntryKey for remaining pages. Use this saved " +
-    "evidence for follow-up questions before repeating the external request; fetch again when current data is needed.]"
+    `${preview}\n[Truncated historical result. Recover the saved result with history_read(${reference}). ` +
+    "Follow nextOffset/nextEntryKey for remaining pages. Use this saved evidence for follow-up questions before repeating the external request; fetch again when current data is needed.]"
   );
 }
 
@@ -161,8 +165,9 @@ function asJson(value: unknown): string {
   }
 }
 
-function retainsFullResult(call: ToolCall): boolean {
-  return FULL_RESULT_TOOLS.includes(historyToolName(call).split("__").at(-1)!);
+/** Whether it is one of these tools, from whatever server. */
+function isOneOf(tools: readonly string[], call: ToolCall): boolean {
+  return tools.includes(historyToolName(call).split("__").at(-1)!);
 }
 
 function keyArgument(call: ToolCall): string {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { resolveHistoryWindow } from "#lib/agent-engines/history/history-window.ts";
+import { planHistoryWindow, resolveHistoryWindow } from "#lib/agent-engines/history/history-window.ts";
 import { project } from "#shared/events/reducer.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { buildLocalHistory } from "./build-history.ts";
@@ -40,6 +40,11 @@ test("what is pinned is the first prompt and the latest that set a condition, no
     ({ source }) => source === "thread-history-pinned",
   );
   expect(pinned?.text.match(/runId=\w+/g)).toEqual(["runId=r0", "runId=r1", "runId=r4", "runId=r7"]);
+});
+
+test("of many short runs those are outside the window that the next run would not read", () => {
+  expect(planHistoryWindow(Array(200).fill(100), window)).toMatchObject({ keepFrom: 150, fold: "dispatch" });
+  expect(planHistoryWindow(Array(59).fill(100), window)).toMatchObject({ keepFrom: 9, fold: "none" });
 });
 
 const seed: StoredSeed = { text: "Before.", tailStartRunId: "r3", createdAt: "2026-02-02", anchorStartedAt: "2026-02" };

@@ -70,6 +70,8 @@ export type PreparationInput = {
   prior?: readonly HistoryRun[] | undefined;
   historyContext?: HistoryContext | undefined;
   attachments?: readonly object[] | undefined;
+  /** The files of earlier prompts that the workspace lacks. */
+  earlierFiles?: readonly { path: string; url: string }[] | undefined;
   resume?: object | undefined;
 
   /** Nobody can answer questions. */

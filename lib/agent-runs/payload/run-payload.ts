@@ -90,6 +90,7 @@ export function buildRunPayload(input: PreparationInput): PreparedPayload {
     threadId: input.threadId,
     prompt: deepTestPromptForModel(goalPromptForModel(input.intent.prompt)),
     attachments: attachments?.length ? [...attachments] : undefined,
+    earlierFiles: input.earlierFiles?.length ? [...input.earlierFiles] : undefined,
     executionDevice: { installationId: input.installationId },
     omitAskUser: unattended || undefined,
     model,

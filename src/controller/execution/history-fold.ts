@@ -120,7 +120,7 @@ export class LocalHistoryFold {
     const loaded = await loadLocalHistory(this.#options, {
       threadId,
       untilUnfinished: true,
-      window,
+      window: { ...window, fetchCap: FOLD_FETCH_CAP },
       minReplay: leastRuns(window),
     });
     if (!loaded) return { folded: 0, reason: "nothing_due" };
@@ -242,7 +242,7 @@ export class LocalHistoryFold {
 
 /** The window of the next run's history, with all that has slid out of it to be folded now. */
 function foldWindow() {
-  const window = resolveHistoryWindow({ fetchCap: FOLD_FETCH_CAP });
+  const window = resolveHistoryWindow();
   return { ...window, foldNowRuns: window.foldMinRuns };
 }
 

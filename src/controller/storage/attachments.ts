@@ -16,6 +16,7 @@ import { preprocessImageForModel } from "#lib/attachments/model-image.ts";
 import type { Log } from "#lib/log.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
+import { foldedName } from "#shared/workspace/folded-name.ts";
 import { durableWrite, ensureOwnedDirectory, isMissing, syncDirectory } from "../base/paths.ts";
 import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
@@ -180,11 +181,10 @@ export class RunAttachments {
     return this.#ofThread(threadId).map((row) => ({ ...summaryOf(row), runId: row.runId }));
   }
 
-  /** The thread's newest file of that name, in any letter case; null when there is none. */
+  /** The thread's newest file of that name, in any letter case and however its accents are composed; null without one. */
   threadFileByName(threadId: string, filename: string): AttachmentFile | null {
-    // Folded here, because SQLite leaves accented letters alone.
-    const wanted = filename.toLowerCase();
-    const row = this.#ofThread(threadId).find((file) => file.filename.toLowerCase() === wanted);
+    const wanted = foldedName(filename);
+    const row = this.#ofThread(threadId).find((file) => foldedName(file.filename) === wanted);
     return row ? this.read(row) : null;
   }
 

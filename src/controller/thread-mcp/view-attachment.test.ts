@@ -32,12 +32,15 @@ async function thread(...prompts: string[][]) {
 }
 
 test("an agent sees the images of its prompt, and finds the others by name", async () => {
-  const view = await thread(["old.png", "notes.txt"], ["Screen.png", "logo.svg", "notes.txt"]);
+  const view = await thread(["old.png", "notes.txt", "U\u0308bersicht.png"], ["Screen.png", "logo.svg", "notes.txt"]);
   expect(await view()).toMatchObject({ status: "ok", images: [{ filename: "Screen.png", mediaType: "image/png" }] });
   expect(await view("OLD.PNG")).toMatchObject({ status: "ok", images: [{ filename: "old.png" }] });
+  expect(await view("\u00dcbersicht.png")).toMatchObject({ status: "ok" });
   expect(await view("notes.txt")).toEqual({ status: "not_image", message: '"notes.txt" is text/plain, not an image.' });
   expect(await view("logo.svg")).toMatchObject({ status: "not_image" });
-  expect(await view("hat.png")).toMatchObject({ message: expect.stringContaining("Available: Screen.png, old.png.") });
+  expect(await view("hat.png")).toMatchObject({
+    message: expect.stringContaining("Available: Screen.png, old.png, U\u0308bersicht.png."),
+  });
 });
 
 test.each([

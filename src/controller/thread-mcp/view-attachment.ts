@@ -1,6 +1,7 @@
 import { isEmbeddableImageMediaType } from "#lib/agent-engines/history/attachment-text.ts";
 import { viewAttachmentBody } from "#lib/mcp/tools/thread.ts";
 import { isPicture } from "#shared/product/is-picture.ts";
+import { foldedName } from "#shared/workspace/folded-name.ts";
 import type { AttachmentFile, AttachmentSummary, RunAttachments } from "../storage/attachments.ts";
 import type { Caller } from "./host/callers.ts";
 import { parseBody } from "./host/http-error.ts";
@@ -40,7 +41,7 @@ export async function viewAttachment(
   const images = current.filter(isImage);
   const content = ({ id }: AttachmentSummary) => attachments.content(run.id, id)!;
   if (filename !== undefined) {
-    const own = images.find((image) => image.filename.toLowerCase() === filename.toLowerCase());
+    const own = images.find((image) => foldedName(image.filename) === foldedName(filename));
     const file = own ? content(own) : attachments.threadFileByName(threadId, filename);
     if (!file) return { status: "not_found", message: unknownName(filename, imageNames(attachments, threadId)) };
     if (!isImage(file))

@@ -1,6 +1,9 @@
 import { randomUUID } from "node:crypto";
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { DockerRunner } from "#sandbox/adapters/docker/runner.ts";
+import { project } from "#shared/events/reducer.ts";
 import { threadRunSettingsSchema } from "#shared/product/run-settings.ts";
 import { addProject } from "#test/projects.ts";
 import { providerStatus } from "#test/provider-records.ts";
@@ -50,6 +53,28 @@ test("a run is not told that its project has no services when nobody could say h
   await controller.prepareWorkspace(input.threadId);
   const { payload } = await preparation.prepare({ ...input, target: { place: "sandbox", container: "c" } }, null);
   expect(JSON.stringify(payload)).toContain("The project's apps and services may run there too.");
+});
+
+test("a run gets the files of earlier prompts that its workspace lacks", async () => {
+  const { folder, input: known, preparation } = await preparedThread("directory");
+  const file = (filename: string, mediaType = "text/csv", byteSize = 80_000) => ({
+    filename,
+    mediaType,
+    byteSize,
+    url: "data:text/csv;base64,YQ==",
+  });
+  const earlier = { transcript: project([]), asked: [], prompt: "Read them" };
+  const prior = [
+    { ...earlier, id: "r1", attachments: [file("a.csv"), file("b.csv"), file("small.csv", "text/csv", 9)] },
+  ];
+  await mkdir(join(folder, ".tarn/run-inputs/r1/attachments"), { recursive: true });
+  await writeFile(join(folder, ".tarn/run-inputs/r1/attachments/01-a.csv"), "a");
+  const { payload } = await preparation.prepare(
+    { ...known, prior, target: { place: "directory", path: folder } },
+    null,
+  );
+  const earlierFiles = [{ path: ".tarn/run-inputs/r1/attachments/02-b.csv", url: "data:text/csv;base64,YQ==" }];
+  expect(payload).toMatchObject({ input: { earlierFiles } });
 });
 
 test("a run that goes on after a question keeps what its start recorded of its advisor", async () => {

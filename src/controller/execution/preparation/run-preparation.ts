@@ -24,6 +24,7 @@ import { localAppsPrompt } from "./apps-prompt.ts";
 import type { ConnectedMcpOptions } from "./connected-mcp.ts";
 import { connectedMcp } from "./connected-mcp.ts";
 import { ensureIntegrationRepo, integrationRepoPresent } from "./integration-repo.ts";
+import { missingFiles } from "./missing-files.ts";
 import { runMemory } from "./run-memory.ts";
 import type { RunSkills } from "./run-skills.ts";
 
@@ -73,8 +74,10 @@ export class RunPreparation {
     const apiModel = providerOfEngine(engineId) === "api" ? await apiRun(engineId) : undefined;
     const { deliverySettings } = controller.threads.get(input.threadId);
     const hostTools = input.target.place === "directory" ? await this.#hostToolsOf(engineId, roles.workers) : undefined;
+    const root = input.target.place === "directory" ? input.target.path : copy?.hostPath;
     const prepared = buildRunPayload({
       ...input,
+      earlierFiles: root ? await missingFiles(root, input.prior ?? []) : [],
       roles,
       gitIntegration,
       apiModel,

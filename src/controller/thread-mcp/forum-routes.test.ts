@@ -33,18 +33,28 @@ async function sharedForum(options: Parameters<typeof servedThread>[0] = {}) {
   };
 }
 
-test("a specialist replies once, and whom it names is summoned", async () => {
+test("a specialist posts each text once, and whom it names is summoned", async () => {
   const { call, controller, posted, summon } = await sharedForum();
   const { topicId, turn, ...specialist } = await summon("@researcher wool or felt?");
   const markdown = "Wool. @writer, put that into a page.";
   const answer = await specialist.call("forum-reply", { markdown });
   expect(answer).toEqual({ status: "posted", topicId, postId: expect.any(String) });
   expect(posted).toHaveBeenCalledExactlyOnceWith(topicId, { pending: [expect.any(String)], notice: null });
-  expect(await specialist.call("forum-reply", { markdown: "Felt." })).toEqual(answer);
+  expect(await specialist.call("forum-reply", { markdown })).toEqual(answer);
   expect(posted).toHaveBeenCalledOnce();
-  expect(controller.forum.get(topicId, null).posts.slice(1)).toMatchObject([
-    { body: markdown, author: { botSlug: "researcher" }, sourceRunId: specialist.run.id },
+  for (const part of ["Felt, after all.", "See the table."])
+    expect(await specialist.call("forum-reply", { markdown: part })).toMatchObject({ status: "posted" });
+  expect(await specialist.call("forum-reply", { markdown: "And" })).toEqual([
+    400,
+    "This turn has already posted its reply.",
   ]);
+  expect(controller.forum.get(topicId, null).posts.slice(1)).toMatchObject(
+    [markdown, "Felt, after all.", "See the table."].map((body) => ({
+      body,
+      author: { botSlug: "researcher" },
+      sourceRunId: specialist.run.id,
+    })),
+  );
   expect(controller.forumMentions.get(turn.id)).toMatchObject({ status: "answered" });
 
   expect(await call("forum-reply", { markdown })).toEqual([

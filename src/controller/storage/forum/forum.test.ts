@@ -25,7 +25,7 @@ test("lists the pinned topics first, then those with the newest posts, with who 
   expect(titles({ topicType: "finding" })).toEqual([]);
 });
 
-test("a specialist's turn has one answer, however often it is sent", async () => {
+test("a specialist's answer is posted once, however often it is sent", async () => {
   const { begin, forum, mentions, open } = await temporaryForum();
   const { topicId, summons } = open("@researcher, how?");
   const onStored = vi.fn();
@@ -33,7 +33,7 @@ test("a specialist's turn has one answer, however often it is sent", async () =>
   const turn = begin(summons.pending[0]!);
   const { postId } = turn.reply("So. @writer, write it down.");
   expect(mentions.get(turn.id)).toMatchObject({ status: "answered", replyPostId: postId });
-  expect(turn.reply("So!")).toEqual({ postId, summons: { pending: [], notice: null } });
+  expect(turn.reply("So. @writer, write it down.")).toEqual({ postId, summons: { pending: [], notice: null } });
   expect(onStored.mock.calls).toMatchObject([[{ postId, kind: "reply", opensTopic: false }]]);
   expect(forum.get(topicId, null).posts).toMatchObject([{}, { sourceRunId: turn.runId }]);
 

@@ -28,6 +28,8 @@ import { ForumNotFound, ForumRefused, NO_POST, NO_PROJECT, NO_TOPIC } from "./re
 
 const MOST_TOPICS = 200;
 const USUAL_TOPICS = 100;
+/** Each summons whom it names, and what repeats itself must come to an end. */
+const MOST_POSTS_OF_TURN = 3;
 const DAY_MS = 24 * 60 * 60_000;
 
 const source = uuidSchema.nullish();
@@ -173,8 +175,8 @@ export class LocalForum {
   }
 
   /**
-   * Adds a post to a topic. What a specialist posts from its turn's run is the answer of that turn: the turn has only
-   * one, which a second try finds.
+   * Adds a post to a topic. What a specialist posts from its turn's run is the answer of that turn, which a second try
+   * finds. One that began with a remark can still post what it came to.
    */
   reply(raw: ReplyInput, inserted?: (postId: string) => void): { postId: string; summons: Summons } {
     const { topicId, author, body, kind, ...input } = replyInput.parse({ ...raw, body: storedText(raw.body) });
@@ -187,8 +189,12 @@ export class LocalForum {
         .get(topicId) as { projectId: string; state: string } | undefined;
       if (!topic) throw new ForumNotFound(NO_TOPIC);
       const turn = this.#turnOf(sourceRunId, topicId, author);
-      if (turn?.replyPostId) return { postId: turn.replyPostId, summons: NO_SUMMONS };
-      if (turn && turn.status !== "running") throw new ForumRefused("This specialist turn is no longer running.");
+      const posted = turn ? this.#postsOfRun(topicId, sourceRunId!) : [];
+      const same = posted.find((post) => post.body === body);
+      if (same) return { postId: same.id, summons: NO_SUMMONS };
+      if (posted.length >= MOST_POSTS_OF_TURN) throw new ForumRefused("This turn has already posted its reply.");
+      if (turn && turn.status !== "running" && turn.status !== "answered")
+        throw new ForumRefused("This specialist turn is no longer running.");
       this.#insertPost({ topicId, postId, body, author, sourceRunId, kind, now });
       // Before the hook, which looks for the turn that the post answers.
       if (turn) this.#mentions.answered(turn.id, postId);
@@ -331,6 +337,12 @@ export class LocalForum {
          VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
       )
       .run(postId, topicId, body, ...authorColumns(author), sourceRunId, kind, now);
+  }
+
+  #postsOfRun(topicId: string, runId: string) {
+    return this.#sqlite
+      .prepare("SELECT id, body FROM forum_posts WHERE topic_id = ? AND source_run_id = ?")
+      .all(topicId, runId) as { id: string; body: string }[];
   }
 
   /** The turn in which the bot writes to this topic, if it writes from one. */

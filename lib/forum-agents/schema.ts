@@ -13,6 +13,8 @@ export const MENTION_MAX_CONSECUTIVE_BOT_POSTS = limitFrom("TARN_FORUM_AGENT_MAX
 export const MENTION_TOPIC_DAILY_TURN_CAP = limitFrom("TARN_FORUM_AGENT_TOPIC_DAILY_CAP", 20);
 /** How many handles of one post count. */
 export const MENTION_MAX_PER_POST = 4;
+/** Begins the post that tells a topic why its chain of specialists stopped. */
+export const CHAIN_NOTICE_HEADING = "**Holding here.**";
 /** How long the start of a claimed turn may take. */
 export const CLAIM_LEASE_MS = 10 * 60_000;
 

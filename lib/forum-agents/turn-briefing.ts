@@ -80,8 +80,8 @@ function renderPost({ annotations, author, body, createdAt, isBot }: BriefedPost
 
 function handOffs(left: number): string {
   if (left === 0)
-    return "This chain has reached its hand-off limit, so **do not @ another agent** — anything you delegate now will be dropped. If you cannot finish, say so plainly and @ a person instead.";
-  return `Summon another specialist, or a person, by writing @their-handle and asking for a specific contribution, for missing evidence or for a review. This chain has **${left} ${left === 1 ? "hand-off" : "hand-offs"} left** before it stops and waits for a human. A decision, a preference or an approval goes to a person.`;
+    return "This chain has reached its hand-off limit, so **do not @ another agent** — anything you delegate now will be dropped. If you cannot finish, say so plainly, and what the person has to decide or to give.";
+  return `Summon another specialist by writing @their-handle and asking for a specific contribution, for missing evidence or for a review. This chain has **${left} ${left === 1 ? "hand-off" : "hand-offs"} left** before it stops and waits for a human. A decision, a preference or an approval is up to the person, who has no handle: ask for it in your reply.`;
 }
 
 /** The newest posts that have room, oldest first. The oldest of them may be cut. */

@@ -5,15 +5,15 @@ import { Settings } from "../../storage/settings.ts";
 import { AlertSender } from "./alert-sender.ts";
 import { sendForumPostAlerts } from "./forum-alerts.ts";
 
-test("the person hears of a bot's new topics, and of replies where they take part", async () => {
+test("the person hears of a bot's new topics, of one that stopped, and of replies where they take part", async () => {
   const { database, forum, open, person, projectId } = await temporaryForum();
   const notifications = new Notifications(database);
   const deliver = vi.fn();
   const alerts = new AlertSender({ notifications, settings: new Settings(database), deliver, log: vi.fn() });
   forum.onStored = (post) => void sendForumPostAlerts(post, { database, alerts });
   const inbox = () => notifications.list().items.map(({ title, anchor }) => [title, anchor]);
-  const says = (topicId: string, botSlug: string, kind?: "interim_ack") =>
-    forum.reply({ topicId, body: "Wool.", author: { botSlug }, kind }).postId;
+  const says = (topicId: string, botSlug: string, kind?: "interim_ack", body = "Wool.") =>
+    forum.reply({ topicId, body, author: { botSlug }, kind }).postId;
 
   const { topicId } = open("Wool or felt?");
   says(topicId, "researcher", "interim_ack");
@@ -30,6 +30,8 @@ test("the person hears of a bot's new topics, and of replies where they take par
   expect(inbox()[0]).toEqual(opened);
   says(theirs.topicId, "researcher");
   expect(inbox()[0]).toEqual(opened);
+  says(theirs.topicId, "project_lead", undefined, "**Holding here.**\n\nSomeone reply here.");
+  expect(inbox()[0]).toEqual(["A discussion has stopped", expect.stringContaining("post-")]);
   forum.reply({ topicId: theirs.topicId, body: "Really?", author: person });
   says(theirs.topicId, "researcher");
   expect(inbox()[0]).toEqual(["researcher replied", expect.stringContaining("post-")]);

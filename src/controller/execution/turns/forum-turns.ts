@@ -1,5 +1,6 @@
 import { systemBotName } from "#lib/bots/bot-seeds.ts";
 import { COORDINATOR_BOT } from "#lib/bots/coordination-agents.ts";
+import { CHAIN_NOTICE_HEADING } from "#lib/forum-agents/schema.ts";
 import type { Summons } from "#lib/forum-agents/summons.ts";
 import { withoutSummons } from "#lib/forum-agents/summons.ts";
 import { turnBriefing } from "#lib/forum-agents/turn-briefing.ts";
@@ -25,7 +26,6 @@ const TURN_POST_WINDOW = 60;
 const MIN_SALVAGE_CHARS = 120;
 const MOST_SALVAGED = 60_000;
 const NOTICE_SPACING_MS = 24 * 60 * 60_000;
-const CHAIN_NOTICE_HEADING = "**Holding here.**";
 const WIREFRAME_HEADING = "Wireframe annotations currently attached to this thread:\n";
 
 const SALVAGED = "salvaged from the turn transcript";

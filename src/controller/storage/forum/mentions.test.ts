@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { CLAIM_LEASE_MS } from "#lib/forum-agents/schema.ts";
 import { temporaryForum } from "#test/forum.ts";
+import { isHeldForPerson } from "./mentions.ts";
 
 test("a specialist's question comes back to it once", async () => {
   const { begin, mentions, open } = await temporaryForum();
@@ -41,6 +42,8 @@ test("the person's next post takes up what a limit had held, the latest for each
     notice: expect.stringMatching(/Someone reply here and I'll pick it back up\.$/),
   });
 
+  const isHeld = () => mentions.forTopic(topicId).some(isHeldForPerson);
+  expect(isHeld()).toBe(true);
   const { pending } = forum.reply({ topicId, body: "Go on, and @reviewer: shortly", author: person }).summons;
   const asked = pending.map((id) => mentions.get(id));
   expect(asked).toMatchObject([
@@ -48,6 +51,7 @@ test("the person's next post takes up what a limit had held, the latest for each
     { targetBotSlug: "researcher", mentionedByBotSlug: "designer", depth: 0, status: "pending", finishedAt: null },
     { targetBotSlug: "writer", mentionedByBotSlug: "designer", depth: 0, status: "pending", finishedAt: null },
   ]);
+  expect(isHeld()).toBe(false);
   expect(forum.reply({ topicId, body: "Thanks", author: person }).summons.pending).toEqual([]);
 });
 

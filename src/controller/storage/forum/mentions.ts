@@ -58,6 +58,11 @@ export type NewForumMention = Pick<
   status: "pending" | "skipped";
 };
 
+/** Whether a limit holds the turn until the person writes in the topic again. */
+export function isHeldForPerson({ detail, status }: ForumMention): boolean {
+  return status === "skipped" && HELD_FOR_PERSON.some((reason) => reason === detail);
+}
+
 const COLUMNS = `
   turn.id, turn.project_id AS projectId, turn.topic_id AS topicId, turn.post_id AS postId,
   turn.target_bot_slug AS targetBotSlug, turn.mentioned_by_user_id AS mentionedByUserId,

@@ -4,6 +4,7 @@ import { deriveBoardStateDetails } from "#shared/product/board-state/board-state
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import type { ForumMention, LocalForumMentions } from "../forum/mentions.ts";
+import { isHeldForPerson } from "../forum/mentions.ts";
 import type { LocalGoals } from "../goals/goals.ts";
 import type { Runs } from "../runs/runs.ts";
 import type { ThreadRow } from "../threads/thread-rows.ts";
@@ -61,12 +62,15 @@ export class TopicWork {
     const scope = scopes.ofTopic(topicId);
     const leadWorking =
       scope !== null && this.#isProjectThere(scope.projectId) && conversation.isWorking(scope.scopeKey);
-    const needsYou = workstreams.some(({ status }) => status === "awaiting_input");
+    const closed = this.#isClosed(topicId);
+    const turns = forumMentions.forTopic(topicId);
+    const needsYou =
+      workstreams.some(({ status }) => status === "awaiting_input") || (!closed && turns.some(isHeldForPerson));
     const status = forumWorkStatus({
-      closed: this.#isClosed(topicId),
+      closed,
       needsYou,
       leadWorking,
-      specialistWorking: forumMentions.forTopic(topicId).some(isUnderWay),
+      specialistWorking: turns.some(isUnderWay),
       workstreams,
     });
     return {

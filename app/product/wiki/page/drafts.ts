@@ -1,5 +1,4 @@
 import { z } from "zod";
-import { sleep } from "#shared/waiting.ts";
 import { placeOf, unsentWords } from "../../shell/services/unsent-words/unsent-words.ts";
 
 /** A text that was being written when the window closed, with what the wiki had when it was begun. */
@@ -11,8 +10,6 @@ const draftSchema = z.object({
 export type WikiDraft = z.infer<typeof draftSchema>;
 
 const keyOf = (place: string) => `tarn-local:wiki-draft:${place}`;
-/** A window that is loaded anew may still be letting go. */
-const LET_GO_MS = 1_000;
 
 /** What the person has not saved yet outlives the window, however it ends. */
 export const wikiDrafts = {
@@ -29,23 +26,14 @@ export const wikiDrafts = {
   forget: (place: string): boolean => unsentWords.write(keyOf(place), null),
 
   /** Tells other windows until `over` that the person writes a page in this one. */
-  hold(place: string, over: AbortSignal): Promise<void> {
-    const { promise, resolve } = Promise.withResolvers<void>();
-    const until = () => {
-      resolve();
-      return new Promise<void>((end) => over.addEventListener("abort", () => end()));
-    };
+  hold(place: string, over: AbortSignal): void {
+    const until = () => new Promise<void>((end) => over.addEventListener("abort", () => end()));
     navigator.locks.request(keyOf(place), { signal: over }, until).catch((error: unknown) => {
       if (!over.aborted) console.warn("Another window may go on with this text", error);
     });
-    return promise;
   },
-  /** Whether the window that wrote a text is gone. */
-  async isFree(place: string): Promise<boolean> {
-    const asking = new AbortController();
-    const free = this.hold(place, asking.signal).then(() => true);
-    const answer = await Promise.race([free, sleep(LET_GO_MS).then(() => false)]);
-    asking.abort();
-    return answer;
-  },
+  /** Whether a text is this window's, or that of one that is gone. */
+  isFree: async (place: string): Promise<boolean> =>
+    unsentWords.isMine(keyOf(place)) ||
+    (await navigator.locks.request(keyOf(place), { ifAvailable: true }, (lock) => lock !== null)),
 };

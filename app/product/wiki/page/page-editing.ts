@@ -53,7 +53,7 @@ export function usePageEditing({ host, spaces, scope, path, page, written, chang
   function open(markdown: string): void {
     writing.abort();
     writing = new AbortController();
-    void wikiDrafts.hold(place, writing.signal);
+    wikiDrafts.hold(place, writing.signal);
     text.value = markdown;
     editorKey.value++;
     conflict.value = null;

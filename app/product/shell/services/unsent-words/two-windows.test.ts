@@ -103,6 +103,8 @@ describeWith("Chromium", "two windows", () => {
     await editor(first).getByText("Rates stand here. Mine.").waitFor();
 
     await first.close();
+    const writing = () => second.evaluate(async () => (await navigator.locks.query()).held!.length);
+    await expect.poll(writing).toBe(0);
     await second.reload();
     await editor(second).getByText("Rates stand here. Mine.").waitFor();
   });

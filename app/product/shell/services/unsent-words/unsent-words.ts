@@ -87,8 +87,10 @@ export class UnsentWords {
     const there = this.peek(before);
     const isMine = there === null || there === known;
     const at = isMine ? before : besideOf(place);
+    const isAsBefore = words === null && (!isMine || there === null);
+    const isStored = isAsBefore || this.#note(at, words);
     this.#remember(place, { at: words === null ? place : at, words, heir: words });
-    return words === null && (!isMine || there === null) ? true : this.#note(at, words);
+    return isStored;
   }
 
   /** Takes words away, whichever window wrote them. */
@@ -105,6 +107,9 @@ export class UnsentWords {
     this.#remember(place, { at: place, words: null, heir: null });
     this.#tell({ place, before: words, now: null, hasArrived: true });
   }
+
+  /** Whether the words are this window's, also from before it was loaded anew. */
+  isMine = (place: string): boolean => this.#options.session.getItem(MINE + place) !== null;
 
   /** Under which key this window's words for a place stand. */
   ownPlace = (place: string): string => this.#own.get(place)?.at ?? place;
@@ -140,7 +145,7 @@ export class UnsentWords {
 
   #remember(place: string, own: Own): void {
     this.#own.set(place, own);
-    if (own.at === place) this.#options.session.removeItem(MINE + place);
+    if (own.words === null) this.#options.session.removeItem(MINE + place);
     else this.#options.session.setItem(MINE + place, own.at);
   }
 

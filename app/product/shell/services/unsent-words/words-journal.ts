@@ -75,7 +75,8 @@ export function createWordsJournal(database: Pick<PromptDatabase, "entries" | "w
         const { data } = entrySchema.safeParse(stored);
         // What was noted until then is there, or was sent or deleted.
         if (data && (data.notedAt > known || data.isRefused)) take(key, data.words);
-        if (!data || (data.words === null && data.notedAt < Date.now() - FORGET_MS)) waiting.set(key, undefined);
+        const isOver = !data || (data.words === null && data.notedAt < Date.now() - FORGET_MS);
+        if (isOver && !waiting.has(key)) waiting.set(key, undefined);
       }
       isReplayed = true;
       if (latest > 0) lastChange.write(latest);

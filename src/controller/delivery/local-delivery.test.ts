@@ -133,7 +133,10 @@ test("a repair that failed leads on once it is sent again, and none begins by it
   const repair = () => runs.listForThread(threadId).at(-1)!.id;
   for (const status of ["preparing", "error"] as const) runs.transition(repair(), status);
   expect(await delivery.afterRun(threadId)).toBeNull();
+  // No start has to look at it.
+  expect(controller.delivery.pendingRecommits()).toEqual([]);
   controller.repeat(repair());
+  expect(controller.delivery.pendingRecommits()).toHaveLength(1);
   await change(copy, { ugly: null, pretty: "1\n" });
   for (const status of ["preparing", "running", "done"] as const) runs.transition(repair(), status);
   expect(await delivery.afterRun(threadId)).toMatchObject({ results: [{ status: "committed" }] });

@@ -362,11 +362,15 @@ export class Delivery {
     return branch;
   }
 
+  /** Leaves out those that failed until somebody sends them again. */
   #awaitedRuns(column: "recommit_run_id" | "merging_run_id"): AwaitedRun[] {
     return this.#sqlite
       .prepare(
         `SELECT thread_id AS threadId, repo_dir AS repoDir, ${column} AS runId FROM thread_branches
-         WHERE ${column} IS NOT NULL ORDER BY thread_id, repo_dir`,
+         WHERE ${column} IS NOT NULL AND NOT EXISTS (
+           SELECT 1 FROM runs WHERE id = ${column} AND status IN ('error', 'cancelled')
+             AND NOT EXISTS (SELECT 1 FROM runs AS again WHERE again.replaces = runs.id))
+         ORDER BY thread_id, repo_dir`,
       )
       .all() as AwaitedRun[];
   }

@@ -2,7 +2,13 @@ import { expect, test } from "vitest";
 import type { TurnBriefing } from "./turn-briefing.ts";
 import { turnBriefing } from "./turn-briefing.ts";
 
-const postOf = (body: string) => ({ author: "Ada", isBot: false, body, createdAt: "2027-01-01T10:00:00.000Z" });
+const postOf = (body: string) => ({
+  id: "p",
+  author: "Ada",
+  isBot: false,
+  body,
+  createdAt: "2027-01-01T10:00:00.000Z",
+});
 
 const turn: TurnBriefing = {
   handle: "writer",
@@ -49,5 +55,5 @@ test("a long topic loses its oldest posts, never the request", () => {
   const one = turnBriefing({ ...turn, posts: [postOf("Wool?"), postOf("z".repeat(200_000))] });
   expect(one.length).toBeLessThanOrEqual(190_000);
   expect(one).not.toContain("Wool?");
-  expect(one).toContain("characters of this post left out");
+  expect(one).toMatch(/characters of this post left out .+ with the postId p\]/);
 });

@@ -11,6 +11,7 @@ const TRIM_NOTE_ROOM = 240;
 const MIN_TRIMMED_POST = 2_000;
 
 export type BriefedPost = {
+  id: string;
   author: string;
   isBot: boolean;
   body: string;
@@ -94,8 +95,8 @@ function fitTranscript(posts: readonly BriefedPost[], budget: number): BriefedPo
     if (size > left) {
       const room = left - POST_OVERHEAD - author.length - TRIM_NOTE_ROOM;
       if (room < MIN_TRIMMED_POST) break;
-      const pinned = annotations && trimmed(annotations, Math.floor(room / 3));
-      kept.unshift({ ...post, annotations: pinned, body: trimmed(body, room - pinned.length) });
+      const pinned = annotations && trimmed(annotations, Math.floor(room / 3), post.id);
+      kept.unshift({ ...post, annotations: pinned, body: trimmed(body, room - pinned.length, post.id) });
       break;
     }
     kept.unshift(post);
@@ -104,10 +105,10 @@ function fitTranscript(posts: readonly BriefedPost[], budget: number): BriefedPo
   return kept;
 }
 
-function trimmed(text: string, max: number): string {
+function trimmed(text: string, max: number, postId: string): string {
   if (text.length <= max) return text;
   const cut = cutText(text, Math.max(0, max));
-  return `${cut}\n\n[${text.length - cut.length} characters of this post left out for length: forum_read_topic reads the whole topic]`;
+  return `${cut}\n\n[${text.length - cut.length} characters of this post left out for length: forum_read_topic reads it in full with the postId ${postId}]`;
 }
 
 function titleCase(handle: string): string {

@@ -20,7 +20,8 @@ export const forumReadTopicToolBody = z.object({
 export const forumAttachWorkspaceFileToolBody = z.object({ path: z.string().min(1).max(4_096) });
 
 const readTopic: ThreadTool = {
-  description: "Reads a topic of the project's forum with its posts. Long posts are cut; name one to read it in full.",
+  description:
+    "Reads a topic of the project's forum: its first and its latest posts. Long ones are cut; name a post to read it in full.",
   input: forumReadTopicToolBody,
   route: "POST /api/thread-mcp/forum-read-topic",
   changes: "nothing",

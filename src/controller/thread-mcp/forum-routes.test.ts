@@ -85,12 +85,19 @@ test("a run opens a topic, and reads those of its project as far as it asks to",
   const { topicId, postId } = open("x".repeat(3_000));
   for (let posts = 1; posts < 20; posts++) controller.forum.reply({ topicId, body: "x".repeat(3_000), author: person });
   const topic = `tarnwick:/app/forum/${topicId.toUpperCase()}#post-${postId}`;
-  const read = async (more = {}) => (await call("forum-read-topic", { topic, ...more })) as { posts: object[] };
+  const read = async (more = {}) =>
+    (await call("forum-read-topic", { topic, ...more })) as { posts: object[]; otherPostIds?: string[] };
   const page = await read();
   expect(page).toMatchObject({ topicId, title: "Hats", state: "open", link: `/app/forum/${topicId}`, truncated: true });
   expect(page.posts).toHaveLength(13);
+  const ids = controller.forum.get(topicId, null).posts.map(({ id }) => id);
+  expect(page.otherPostIds).toEqual(ids.slice(1, 8));
+  expect(page.posts.at(-1)).toMatchObject({ permalink: `/app/forum/${topicId}#post-${ids.at(-1)}` });
   expect(page.posts[0]).toMatchObject({ permalink: `/app/forum/${topicId}#post-${postId}`, isBot: false });
-  expect(await read({ maxChars: 1_000 })).toMatchObject({ posts: [], truncated: true });
+  expect(await read({ maxChars: 1_000 })).toMatchObject({
+    posts: [{ markdown: "x".repeat(500) }, { markdown: "x".repeat(500) }],
+    truncated: true,
+  });
 
   const long = open("x".repeat(10_000));
   const lengths = async (more = {}) => {

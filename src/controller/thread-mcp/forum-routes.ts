@@ -35,6 +35,7 @@ const MOST_TOPICS_A_DAY = 20;
 
 const PER_POST_CAP = 4_000;
 const TOPIC_READ_CHAR_CAP = 40_000;
+const MOST_OTHER_IDS = 200;
 const SINGLE_POST_CAP = 64_000;
 const TOPIC_ID = /[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}/i;
 
@@ -140,7 +141,7 @@ async function withForumRefusals(post: () => object | Promise<object>): Promise<
 
 type Topic = ReturnType<Controller["forum"]["get"]>;
 
-/** A topic as an agent reads it, as far as the budget goes. */
+/** A topic as an agent reads it: its first post, the latest ones that have room, and the ids of others. */
 function layOutTopic(
   { id, title, topicType, state, posts }: Topic,
   { postId, maxChars = TOPIC_READ_CHAR_CAP }: { postId?: string | undefined; maxChars?: number | undefined },
@@ -148,26 +149,31 @@ function layOutTopic(
   const taken = postId ? posts.filter((post) => post.id === postId) : posts;
   if (postId && taken.length === 0) throw new HttpError(404, "That post is not in this topic.");
   let room = postId ? SINGLE_POST_CAP : maxChars;
-  const most = postId ? SINGLE_POST_CAP : PER_POST_CAP;
-  const read: object[] = [];
-  let truncated = false;
-  for (const { id: post, author, body, createdAt } of taken) {
-    const markdown = cutText(body, most);
-    truncated ||= markdown.length < body.length;
-    if (markdown.length > room) {
-      truncated = true;
-      break;
-    }
-    room -= markdown.length;
-    read.push({
+  // The first and the latest always have room.
+  const most = postId ? SINGLE_POST_CAP : Math.min(PER_POST_CAP, Math.floor(maxChars / 2));
+  const read = new Set<string>();
+  for (const { id: post, body } of [...taken.slice(0, 1), ...taken.slice(1).reverse()]) {
+    room -= Math.min(body.length, most);
+    if (room < 0) break;
+    read.add(post);
+  }
+  const [shown, others] = [taken.filter((post) => read.has(post.id)), taken.filter((post) => !read.has(post.id))];
+  return {
+    topicId: id,
+    title,
+    topicType,
+    state,
+    link: forumTopicLink(id),
+    posts: shown.map(({ id: post, author, body, createdAt }) => ({
       permalink: forumPostLink(id, post),
       author: author.botSlug ?? (accountName() || "You"),
       isBot: author.botSlug !== null,
       createdAt,
-      markdown,
-    });
-  }
-  return { topicId: id, title, topicType, state, link: forumTopicLink(id), posts: read, truncated };
+      markdown: cutText(body, most),
+    })),
+    truncated: others.length > 0 || shown.some(({ body }) => body.length > most),
+    ...(others.length > 0 && { otherPostIds: others.slice(-MOST_OTHER_IDS).map((post) => post.id) }),
+  };
 }
 
 /** Reads what an agent names by the path under which it sees the file. */

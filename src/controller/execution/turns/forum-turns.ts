@@ -139,6 +139,7 @@ export class ForumTurns {
       depth,
       specialists: FORUM_AGENT_SLUGS.map((slug) => ({ slug, name: nameOfBot(slug) })),
       posts: posts.slice(-TURN_POST_WINDOW).map((post) => ({
+        id: post.id,
         author: nameOf(post),
         isBot: post.author.botSlug !== null,
         body: post.body,

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { expect, test, vi } from "vitest";
 import { githubServer } from "#test/github-server.ts";
 import { servedThread } from "#test/served-thread.ts";
@@ -63,6 +64,25 @@ test("agents reach the repositories of their thread's pull requests and no other
   // A commit's name leads nowhere else.
   await call("github-check-failures", { repo: "shop/hats", headSha: "../../../other/secret/commits/main" });
   expect(requests.at(-1)?.path).toMatch(/^\/repos\/Shop\/Hats\/commits\/[^/]+\/(?:check-runs|status)\?/);
+});
+
+test("a specialist of the forum reads the pull requests of its project, and answers none", async () => {
+  const { agentOf, controller, project, service } = await pullRequestThread([["shop/hats"]], ({ path }) =>
+    path === "/repos/shop/hats/pulls/1" ? { body: { number: 1, title: "Add hats", head: {}, base: {} } } : { body: [] },
+  );
+  const start = (slug: string) => {
+    const intent = { prompt: "Is it sound?", mode: "asking" as const };
+    const request = { threadId: randomUUID(), projectId: project.id, intent };
+    const { firstRun } = controller.threads.start(request, { agent: { slug, bind() {} } });
+    controller.runs.transition(firstRun.id, "preparing");
+    return controller.runs.transition(firstRun.id, "running");
+  };
+  const reviewer = await agentOf(start("reviewer"));
+  expect(await service.grant(reviewer.run.id)).toMatchObject({ github: true });
+  const { call } = await agentOf(reviewer.run);
+  expect(await call("github-pr", { number: 1 })).toMatchObject({ status: "ok", pr: { title: "Add hats" } });
+  expect(await call("github-reply-review", { number: 1, body: "Sound." })).toEqual([403, expect.any(String)]);
+  expect(await service.grant(start("project_lead").id)).toMatchObject({ github: false });
 });
 
 test("without a name the newest open pull request is read, as it stands on GitHub", async () => {

@@ -114,7 +114,7 @@ export class ThreadMcpService {
     const { cancelRun, changed, controller, delivery, github, history, log, previewCommands, sandbox } = options;
     const { skillsFor, wakeupsChanged, workerControls } = options;
     const { attachments, database, goals, runMedia, runs } = controller;
-    const pullRequests = (threadId: string) => controller.delivery.allPullRequests(threadId);
+    const pullRequests = (threadId: string) => controller.delivery.reachablePullRequests(threadId);
     this.#options = options;
     this.#tokens = new ThreadMcpTokens(database);
     this.#sandboxTools = sandbox
@@ -181,7 +181,7 @@ export class ThreadMcpService {
       scriptsDir,
       tools: this.tools,
       latestRecap: controller.artifacts.latestRecap(threadId)?.text,
-      github: controller.delivery.allPullRequests(threadId).length > 0,
+      github: controller.delivery.reachablePullRequests(threadId).length > 0,
       promptOrigin,
       latestHumanPrompt: this.#latestHumanPrompt(run),
       goal: controller.goals.live(threadId) ?? undefined,

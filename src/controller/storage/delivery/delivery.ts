@@ -1,6 +1,7 @@
 import type { SQLInputValue } from "node:sqlite";
 import type { DeliveryCommit, PullRequest } from "#ipc/delivery.ts";
 import { DELIVERY_LIMITS } from "#ipc/delivery.ts";
+import { FORUM_AGENT_SLUGS } from "#shared/forum-agents/roster.ts";
 import { replaceRepoCheckpoint } from "../../workspace/copies/repo-checkpoint.ts";
 import type { Checkpoint } from "../../workspace/records.ts";
 import type { Database } from "../database.ts";
@@ -103,13 +104,17 @@ export class Delivery {
       .map(toPullRequest);
   }
 
-  /** The same for all repositories. */
-  allPullRequests(threadId: string): ThreadPullRequest[] {
+  /** Those that the thread's agents can reach, of all repositories. Forum specialists are asked about any of the project. */
+  reachablePullRequests(threadId: string): ThreadPullRequest[] {
     return this.#sqlite
       .prepare(
-        `SELECT ${PULL_REQUEST_COLUMNS} FROM thread_prs WHERE thread_id = ? ORDER BY created_at DESC, rowid DESC`,
+        `SELECT ${PULL_REQUEST_COLUMNS} FROM thread_prs
+         WHERE thread_id = ?1 OR thread_id IN (
+           SELECT id FROM threads WHERE project_id = (
+             SELECT project_id FROM threads WHERE id = ?1 AND agent_slug IN (SELECT value FROM json_each(?2))))
+         ORDER BY created_at DESC, rowid DESC`,
       )
-      .all(threadId)
+      .all(threadId, JSON.stringify(FORUM_AGENT_SLUGS))
       .map(toPullRequest);
   }
 

@@ -54,8 +54,9 @@ describeWith("Chromium", "a review", () => {
     await page.getByRole("button", { name: "Fix 2 findings" }).press("Enter");
     await page.getByText("2 being fixed").waitFor();
     const isAsked = (words: string) => server.prompts.some(({ body }) => JSON.stringify(body).includes(words));
-    await expect.poll(() => isAsked("### F3: A comma is missing")).toBe(true);
-    expect(isAsked("### F2: No price is told")).toBe(false);
+    // The others the agent only knows of.
+    const fixPrompt = /Fix what the review found(?:(?!### F2).)*### F3: A comma is missing/;
+    await expect.poll(() => server.prompts.some(({ body }) => fixPrompt.test(JSON.stringify(body)))).toBe(true);
 
     // To decide against a finding is a sentence to the agent.
     await page.getByRole("button", { name: "Leave as it is…" }).click();

@@ -5,6 +5,12 @@ export function forumAttachmentUrl(id: string): string {
   return FORUM_ATTACHMENT_PATH + id;
 }
 
+/** The attachments of the forum that a text shows or links. */
+export function forumAttachmentIds(text: string): string[] {
+  const addresses = text.matchAll(/\/api\/forum\/attachments\/([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})/gi);
+  return [...new Set(Array.from(addresses, ([, id]) => id!.toLowerCase()))];
+}
+
 /** An attached page runs its own scripts, but in no origin: it reaches nothing of the application. */
 const FORUM_HTML_ATTACHMENT_CSP = [
   "sandbox allow-scripts",

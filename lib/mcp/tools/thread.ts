@@ -23,7 +23,7 @@ export const setTitleBody = z.object({
 
 export const viewAttachmentBody = z.object({
   filename: z.string().min(1).max(255).optional().describe("Without it you get all images of the current message."),
-  url: z.string().min(1).max(500).optional().describe("A link that you take for an image of this thread."),
+  url: z.string().min(1).max(500).optional().describe("The link of an image in the project's forum."),
 });
 
 export const sendToMainThreadBody = z.strictObject({ message: z.string().trim().min(1).max(4_000) });
@@ -56,7 +56,7 @@ export const threadTools = {
   },
   view_attachment: {
     description:
-      "Shows you images that the person attached in this thread. Use it when a message names an image that you cannot see.",
+      "Shows you images that were attached in this thread or in the project's forum. Use it when a message names an image that you cannot see.",
     input: viewAttachmentBody,
     route: "POST /api/thread-mcp/view-attachment",
     changes: "nothing",

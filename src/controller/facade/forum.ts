@@ -2,17 +2,21 @@ import { randomUUID } from "node:crypto";
 import type { z } from "zod";
 import type { forum as requests } from "#ipc/forum.ts";
 import { type LocalForumWaitingOn, MOST_WAITING_ON } from "#ipc/forum.ts";
+import type { ModelAttachment } from "#lib/agent-engines/history/attachment-text.ts";
 import { systemBotName } from "#lib/bots/bot-seeds.ts";
 import type { Summons } from "#lib/forum-agents/summons.ts";
 import { NO_SUMMONS } from "#lib/forum-agents/summons.ts";
 import type { ForumAgentSlug } from "#shared/forum-agents/roster.ts";
+import type { RunAttachments } from "../storage/attachments.ts";
 import type { Database } from "../storage/database.ts";
 import type { LocalForum } from "../storage/forum/forum.ts";
 import type { LocalForumMentions } from "../storage/forum/mentions.ts";
+import type { Runs } from "../storage/runs/runs.ts";
 import type { LocalTarn } from "../storage/tarn/local-tarn.ts";
 import type { Threads } from "../storage/threads/threads.ts";
 import type { Admission } from "./admission.ts";
 import type { Listeners } from "./listeners.ts";
+import { withAttachments } from "./with-attachments.ts";
 
 type Request<Name extends keyof typeof requests> = z.output<(typeof requests)[Name]["request"]>;
 
@@ -24,14 +28,18 @@ export type ForumTurnStart = {
   projectId: string;
   slug: ForumAgentSlug;
   prompt: string;
+  /** What goes with the prompt. */
+  files?: readonly ModelAttachment[];
   engineId?: string | undefined;
 };
 
 type ForumFacadeOptions = {
   admission: Admission;
+  attachments: RunAttachments;
   database: Database;
   forum: LocalForum;
   forumMentions: LocalForumMentions;
+  runs: Runs;
   tarn: LocalTarn;
   threads: Threads;
   listeners: Listeners;
@@ -107,25 +115,30 @@ export class ForumFacade {
   }
 
   /** Begins a specialist's turn in a hidden thread of its own; null when the claim no longer holds. */
-  startForumTurn({ mentionId, claimedAt, projectId, slug, prompt, engineId }: ForumTurnStart) {
-    const { admission, forumMentions, listeners, threads } = this.#options;
-    return admission.admit(() => {
+  startForumTurn({ mentionId, claimedAt, projectId, slug, prompt, files, engineId }: ForumTurnStart) {
+    const { admission, attachments, forumMentions, listeners, runs, threads } = this.#options;
+    return admission.admit(async () => {
       const threadId = randomUUID();
+      const firstRunId = runs.newId();
       const intent = { prompt, engineId, mode: "asking" as const };
       try {
-        const { firstRun } = threads.start(
-          { threadId, projectId, title: systemBotName(slug) ?? slug, intent },
-          {
-            agent: {
-              slug,
-              bind(thread, run) {
-                if (!forumMentions.bind(mentionId, claimedAt, thread, run)) throw new ClaimExpired();
+        await withAttachments(attachments, firstRunId, files, (staged) =>
+          threads.start(
+            { threadId, projectId, title: systemBotName(slug) ?? slug, intent },
+            {
+              attachments: staged,
+              firstRunId,
+              agent: {
+                slug,
+                bind(thread, run) {
+                  if (!forumMentions.bind(mentionId, claimedAt, thread, run)) throw new ClaimExpired();
+                },
               },
             },
-          },
+          ),
         );
         listeners.notifyAccepted(threadId);
-        return { threadId, runId: firstRun.id };
+        return { threadId, runId: firstRunId };
       } catch (error) {
         if (error instanceof ClaimExpired) return null;
         throw error;

@@ -133,7 +133,7 @@ export class ThreadMcpService {
       ...guidanceRoutes(),
       ...wikiRoutes(controller),
       ...forumRoutes({ controller, changed }),
-      viewAttachmentRoute(attachments),
+      viewAttachmentRoute(controller),
       runArtifactRoute(runMedia, log),
       ...artifactRoutes(controller),
       ...goalRoutes({ goals, changed }),

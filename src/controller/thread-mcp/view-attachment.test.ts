@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import { temporaryRuns } from "#test/runs.ts";
+import { servedThread } from "#test/served-thread.ts";
 import { RunAttachments } from "../storage/attachments.ts";
 import { viewAttachment } from "./view-attachment.ts";
 
@@ -41,6 +42,24 @@ test("an agent sees the images of its prompt, and finds the others by name", asy
   expect(await view("hat.png")).toMatchObject({
     message: expect.stringContaining("Available: Screen.png, old.png, U\u0308bersicht.png."),
   });
+});
+
+test("an agent sees the images of its project's forum by their links", async () => {
+  const { call, controller, project } = await servedThread();
+  const upload = async (projectId: string, type: string) => {
+    const [mediaType, base64] = CONTENTS[type]!;
+    const file = { filename: `hat.${type}`, mediaType, bytes: Buffer.from(base64, "base64"), userId: null };
+    return (await controller.forumAttachments.upload({ ...file, projectId })).url;
+  };
+  const other = controller.projects.upsert({ root: "/farm", source: "folder", remoteHost: null }, { dev: 2n, ino: 2n });
+  const view = (url: string) => call("view-attachment", { url });
+  expect(await view(await upload(project.id, "png"))).toMatchObject({
+    status: "ok",
+    images: [{ filename: "hat.png" }],
+  });
+  expect(await view(await upload(project.id, "txt"))).toMatchObject({ status: "not_image" });
+  expect(await view(await upload(other.id, "png"))).toMatchObject({ status: "not_found" });
+  expect(await view(`/app/thread/${other.id}`)).toMatchObject({ status: "not_attachment" });
 });
 
 test.each([

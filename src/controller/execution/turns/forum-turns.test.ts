@@ -78,6 +78,19 @@ test("each specialist that a post names answers once, on the model that the pers
   expect(begun).toMatchObject(Array(2).fill({ intent: { engineId: "codex:gpt", mode: "asking" } }));
 });
 
+test("a specialist gets the files of the post that it answers", async () => {
+  const { ask, begun, controller, replies } = await forumWith(() => ({ reply: "Wool." }));
+  const projectId = controller.projects.list()[0]!.id;
+  const upload = (filename: string, mediaType: string, content: string) =>
+    controller.forumAttachments.upload({ projectId, filename, mediaType, bytes: Buffer.from(content), userId: null });
+  const prices = await upload("prices.csv", "text/csv", "hat,9");
+  const film = await upload("film.mp4", "video/mp4", "\0\0\0\x18ftypmp42");
+  await replies(await ask(`@researcher wool or felt?\n\n${film.markdown}\n${prices.markdown}`));
+  expect(controller.attachments.summaries([begun[0]!.id]).get(begun[0]!.id)).toMatchObject([
+    { filename: "prices.csv", mediaType: "text/csv", byteSize: 5 },
+  ]);
+});
+
 test("specialists that summon each other come to an end, and the topic is told", async () => {
   const { ask, begun, controller, replies } = await forumWith((slug, prompt) => ({
     reply: prompt.includes("Felt it is")

@@ -40,7 +40,15 @@ const CUT_SHORT_TWICE = "Tarnwick closed twice before the answer was there.";
 type ForumTurnsOptions = {
   controller: Pick<
     Controller,
-    "afterForumPost" | "database" | "forum" | "forumMentions" | "isClosing" | "runs" | "settings" | "startForumTurn"
+    | "afterForumPost"
+    | "database"
+    | "forum"
+    | "forumAttachments"
+    | "forumMentions"
+    | "isClosing"
+    | "runs"
+    | "settings"
+    | "startForumTurn"
   >;
   bus: RunBus;
   log: Log;
@@ -93,7 +101,7 @@ export class ForumTurns {
 
   async #start(id: string): Promise<void> {
     const { controller, log } = this.#options;
-    const { forum, forumMentions } = controller;
+    const { forum, forumAttachments, forumMentions } = controller;
     const turn = forumMentions.claim(id);
     if (!turn) return;
     const { targetBotSlug: slug, topicId } = turn;
@@ -103,8 +111,10 @@ export class ForumTurns {
     try {
       const engineId = turnEngine(controller);
       if (engineId === null) return this.#giveUp(turn, { status: "failed", detail: NO_TURN_MODEL });
-      const prompt = this.#briefing(turn);
-      const started = await controller.startForumTurn({ mentionId: id, claimedAt, projectId, slug, prompt, engineId });
+      const { prompt, request } = this.#briefing(turn);
+      const files = await forumAttachments.forPrompt(projectId, request);
+      const start = { mentionId: id, claimedAt, projectId, slug, prompt, files, engineId };
+      const started = await controller.startForumTurn(start);
       if (!started) log(`The ${slug} turn lost its claim before it started.`);
     } catch (error) {
       if (this.#rounds.isStopping) return forumMentions.release(id, claimedAt);
@@ -113,7 +123,8 @@ export class ForumTurns {
     }
   }
 
-  #briefing({ depth, mentionedByBotSlug, postId, targetBotSlug: handle, topicId }: ForumMention): string {
+  /** The prompt of a turn, and what it is asked there. */
+  #briefing({ depth, mentionedByBotSlug, postId, targetBotSlug: handle, topicId }: ForumMention) {
     const { database, forum } = this.#options.controller;
     const { posts, projectName, title, topicType } = forum.get(topicId, null);
     const person = accountName() || "You";
@@ -123,19 +134,20 @@ export class ForumTurns {
     const isPickedUp = mentionedByBotSlug !== null && depth === 0;
     const word = isPickedUp ? posts.findLast(({ author }) => author.userId !== null) : undefined;
     // An agent's request is quoted like its posts: it could else go on in the person's name.
-    const request = summoning?.author.botSlug ? quoted(summoning.body.trim()) : (summoning?.body ?? title);
+    const asked = summoning?.author.botSlug ? quoted(summoning.body.trim()) : (summoning?.body ?? title);
+    const request = word ? `${asked.trim()}\n\n${person} has written since, which comes first:\n\n${word.body}` : asked;
     const annotations = ({ body, sourceThreadId }: (typeof posts)[number]) =>
       sourceThreadId && body.includes("type=twireframe")
         ? wireframeAnnotationContext(database, sourceThreadId).replace(WIREFRAME_HEADING, "")
         : undefined;
-    return turnBriefing({
+    const prompt = turnBriefing({
       handle,
       title,
       topicType,
       projectName,
       topicLink: forumTopicLink(topicId),
       summoner: summoning ? nameOf(summoning) : "someone",
-      request: word ? `${request.trim()}\n\n${person} has written since, which comes first:\n\n${word.body}` : request,
+      request,
       depth,
       specialists: FORUM_AGENT_SLUGS.map((slug) => ({ slug, name: nameOfBot(slug) })),
       posts: posts.slice(-TURN_POST_WINDOW).map((post) => ({
@@ -147,6 +159,7 @@ export class ForumTurns {
         annotations: annotations(post),
       })),
     });
+    return { prompt, request };
   }
 
   /** One that can't be settled now must not hold up the others. */

@@ -2,10 +2,17 @@ import { createHash, randomUUID } from "node:crypto";
 import { readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { LocalForumAttachmentMetadata, LocalForumUpload } from "#ipc/forum.ts";
-import { forumAttachmentUrl } from "#lib/forum/media-rules.ts";
+import type { ModelAttachment } from "#lib/agent-engines/history/attachment-text.ts";
+import { base64DataUrl } from "#lib/attachments/base64-data-url.ts";
+import { forumAttachmentIds, forumAttachmentUrl } from "#lib/forum/media-rules.ts";
 import { ForumAttachmentError, prepareForumUpload } from "#lib/forum/prepare-upload.ts";
 import type { Log } from "#lib/log.ts";
 import { uuidSchema } from "#shared/ids.ts";
+import {
+  isAllowedMediaType,
+  MAX_RUN_ATTACHMENT_BYTES,
+  MAX_RUN_ATTACHMENTS,
+} from "#shared/product/prompt-attachment-limits.ts";
 import { durableWrite, ensureOwnedDirectory, isMissing, syncDirectory } from "../../base/paths.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
@@ -23,7 +30,7 @@ export type ForumUpload = {
   sourceRunId?: string | null;
 };
 
-type AttachmentRow = LocalForumAttachmentMetadata & { sha256: string };
+type AttachmentRow = LocalForumAttachmentMetadata & { projectId: string; sha256: string };
 
 /** The files of forum posts. A post only holds a file's address, so a file stays as it was stored. */
 export class ForumAttachments {
@@ -90,6 +97,25 @@ export class ForumAttachments {
     return bytes && sha256(bytes) === row.sha256 ? { filename: row.filename, mediaType: row.mediaType, bytes } : null;
   }
 
+  /** The files of the project's forum that a text shows, as far as a prompt can carry them. */
+  async forPrompt(projectId: string, text: string): Promise<ModelAttachment[]> {
+    const carried = forumAttachmentIds(text).filter((id) => {
+      const row = this.#row(id);
+      return (
+        row?.projectId === projectId && row.byteSize <= MAX_RUN_ATTACHMENT_BYTES && isAllowedMediaType(row.mediaType)
+      );
+    });
+    const files = await Promise.all(carried.slice(0, MAX_RUN_ATTACHMENTS).map((id) => this.read(id)));
+    return files
+      .filter((file) => file !== null)
+      .map(({ bytes, filename, mediaType }) => ({
+        filename,
+        mediaType,
+        byteSize: bytes.length,
+        url: base64DataUrl(mediaType, bytes),
+      }));
+  }
+
   /** Removes what an interrupted upload left without a row, and gives how much. Call it at the start. */
   async reconcile(): Promise<number> {
     const folder = join(this.#dataDir, FORUM_ATTACHMENTS_DIRNAME);
@@ -107,7 +133,8 @@ export class ForumAttachments {
     if (!uuidSchema.safeParse(id).success) return null;
     const row = this.#sqlite
       .prepare(
-        `SELECT media_type AS mediaType, filename, byte_size AS byteSize, sha256 FROM forum_attachments WHERE id = ?`,
+        `SELECT project_id AS projectId, media_type AS mediaType, filename, byte_size AS byteSize, sha256
+         FROM forum_attachments WHERE id = ?`,
       )
       .get(id);
     return (row as AttachmentRow | undefined) ?? null;

@@ -234,6 +234,8 @@ test.each<[string, { mode?: "asking"; place?: "directory"; archived?: true; hour
   const id = await review("review_security");
   await ended();
   expect(fix(id)).toBeNull();
+  const offered = place === "directory" ? undefined : { reason: "could_not_start" };
+  expect(thread.artifact(id, "fix_skipped")).toEqual(offered);
   submit.mockRestore();
   const endedAt = new Date(Date.now() - hoursAgo * 3_600_000).toISOString();
   controller.database.sqlite.prepare("UPDATE runs SET ended_at = ? WHERE id = ?").run(endedAt, id);
@@ -241,7 +243,7 @@ test.each<[string, { mode?: "asking"; place?: "directory"; archived?: true; hour
   if (archived) await controller.setThreadArchived(threadId, true);
   for (let start = 0; start < 2; start++) await reviews.recover();
   expect(fix(id) !== null).toBe(isQueued);
-  expect(thread.artifact(id, "fix_skipped")).toEqual(mode && { reason: "thread_pinned_asking" });
+  expect(thread.artifact(id, "fix_skipped")).toEqual(mode ? { reason: "thread_pinned_asking" } : offered);
 });
 
 test("where no fix begins by itself, the agent repairs the findings that the person chose, once", async () => {

@@ -34,8 +34,9 @@ export function useReviewFix({ review, stateFor }: ReviewFixOptions) {
     if (!page || !service || review.value?.status !== "done" || findings.value.length === 0) return null;
     if (hasBroken.value) return "The fix ended before it was done.";
     if (fix.value) return null;
-    if (artifactOf(review.value, "code_review.fix_skipped"))
-      return "This thread only answers or plans, so no fix started by itself.";
+    const skipped = artifactOf(review.value, "code_review.fix_skipped");
+    if (skipped?.["reason"] === "could_not_start") return "The fix could not start by itself.";
+    if (skipped) return "This thread only answers or plans, so no fix started by itself.";
     return page.inFolder?.value ? "This thread works in your folder, so no fix started by itself." : null;
   });
   /** What they changed. Until then small things are left out, unless there is nothing else. */

@@ -16,6 +16,8 @@ import { engineOfRun } from "./reviewer-engine.ts";
 const RETRY_MS = [1_000, 2_000];
 const CATCH_UP_MS = 24 * 3_600_000;
 
+const COULD_NOT_START = "could_not_start";
+
 const resultSchema = z.object({ status: z.literal("findings"), text: z.string().trim().min(1) });
 
 type ReviewFixesOptions = {
@@ -33,18 +35,23 @@ export class ReviewFixes {
     this.#options = options;
   }
 
-  /** Queues the fix of a review, once however often this is asked. Never fails: the next start makes up for it. */
+  /** Queues the fix of a review, once however often this is asked. Never fails: until the next start tries again, the person can. */
   async queue(review: Run): Promise<void> {
-    const { closing, log } = this.#options;
+    const { closing, controller, log } = this.#options;
     for (const retryMs of [...RETRY_MS, null]) {
       try {
         return this.#queue(review);
       } catch (error) {
         log(`Could not queue the fix for review ${review.id}.`, error);
-        if (retryMs === null || error instanceof Refusal) return;
+        if (retryMs === null || error instanceof Refusal) break;
         await sleep(retryMs, closing);
         if (closing.aborted) return;
       }
+    }
+    try {
+      controller.artifacts.upsert(review.id, REVIEW_ARTIFACTS.fixSkipped, { reason: COULD_NOT_START });
+    } catch (error) {
+      log(`Could not offer the fix of review ${review.id} to the person.`, error);
     }
   }
 
@@ -106,7 +113,8 @@ export class ReviewFixes {
            AND threads.place = 'sandbox' AND threads.archived_at IS NULL
            AND EXISTS (SELECT 1 FROM run_artifacts WHERE run_id = runs.id AND kind = '${result}'
              AND payload_json ->> '$.status' = 'findings')
-           AND NOT EXISTS (SELECT 1 FROM run_artifacts WHERE run_id = runs.id AND kind IN ('${fix}', '${fixSkipped}'))
+           AND NOT EXISTS (SELECT 1 FROM run_artifacts WHERE run_id = runs.id AND (kind = '${fix}'
+             OR kind = '${fixSkipped}' AND payload_json ->> '$.reason' <> '${COULD_NOT_START}'))
          ORDER BY ended_at`,
       )
       .all(new Date(Date.now() - CATCH_UP_MS).toISOString())

@@ -9,10 +9,7 @@ import { temporaryFolder } from "#test/temporary-folder.ts";
 const TEXT = "Half a sentence";
 const POST = "Half a post";
 
-const show = (page: Page, place: string) =>
-  page.evaluate((hash) => {
-    location.hash = hash;
-  }, place);
+const show = (page: Page, place: string) => page.evaluate(`location.hash = ${JSON.stringify(place)}`);
 const topic = (page: Page) => page.getByRole("textbox", { name: "Start a topic" });
 
 /** Kills the application and the browser that draws its windows, neither of which can write anything down any more. */

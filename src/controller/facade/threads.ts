@@ -6,7 +6,6 @@ import type {
   LocalThreadSettingsView,
 } from "#shared/product/delivery-settings.ts";
 import { DEFAULT_LOCAL_THREAD_SETTINGS } from "#shared/product/delivery-settings.ts";
-import { threadModeSettingSchema } from "#shared/product/thread-vocabulary.ts";
 import { checked } from "../base/checked.ts";
 import type { RunAttachments } from "../storage/attachments.ts";
 import type { LocalGoals } from "../storage/goals/goals.ts";
@@ -70,12 +69,7 @@ export class ThreadsFacade {
           attachments: staged,
           firstRunId,
           runSettings: settings,
-          accepted(threadId, runId, prompt) {
-            // Later prompts would otherwise change files in a thread that was begun to ask.
-            const mode = threadModeSettingSchema.safeParse(start.intent.mode).data;
-            if (mode && mode !== "auto") threads.setMode(threadId, mode);
-            acceptGoalPrompt(goals, threadId, runId, prompt);
-          },
+          accepted: (threadId, runId, prompt) => acceptGoalPrompt(goals, threadId, runId, prompt),
         }),
       );
       listeners.notifyAccepted(started.thread.id);

@@ -1,3 +1,4 @@
+import { COORDINATOR_BOT } from "#lib/bots/coordination-agents.ts";
 import type { RunKind, RunRules } from "#shared/product/run-rules.ts";
 import { RUN_RULES } from "#shared/product/run-rules.ts";
 
@@ -26,6 +27,11 @@ const KINDS_BESIDE: Readonly<Record<string, RunKind>> = {
 export function whereRule<Rule extends keyof RunRules>(rule: Rule, ...answers: RunRules[Rule][]): string {
   const kinds = Object.entries<RunRules>(RUN_RULES).filter(([, rules]) => answers.includes(rules[rule]));
   return `purpose IN (${kinds.map(([kind]) => `'${kind}'`).join(", ")})`;
+}
+
+/** What the run is for with which a bot takes its turn in a hidden thread of its own. */
+export function kindOfTurn(botSlug: string): RunKind {
+  return botSlug === COORDINATOR_BOT ? "tarn" : "specialist";
 }
 
 export function kindBeside(botSlug: string): RunKind {

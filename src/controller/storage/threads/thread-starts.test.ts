@@ -84,7 +84,7 @@ test("a bot's turn has a thread of its own that no list shows", async () => {
   const { database, threads, start } = await temporaryThreads();
   const bind = vi.fn(() => expect(database.sqlite.isTransaction).toBe(true));
   const { thread, firstRun } = start({}, { agent: { slug: "reviewer", bind } });
-  expect(firstRun.botSlug).toBe("reviewer");
+  expect(firstRun).toMatchObject({ botSlug: "reviewer", kind: "specialist" });
   expect(bind.mock.calls).toEqual([[thread.id, firstRun.id]]);
   expect(threads.list()).toEqual([]);
   expect(threads.row(thread.id)).toMatchObject({ ...thread, latestRun: { id: firstRun.id } });

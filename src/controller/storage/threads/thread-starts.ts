@@ -1,7 +1,9 @@
 import type { SandboxStarter } from "#ipc/threads.ts";
 import { sandboxStarterSchema } from "#ipc/threads.ts";
+import type { RunKind } from "#shared/product/run-rules.ts";
 import type { ThreadRunSettings } from "#shared/product/run-settings.ts";
 import { titleFromPrompt } from "#shared/product/thread-title.ts";
+import { threadModeSettingSchema } from "#shared/product/thread-vocabulary.ts";
 import { requestHash } from "../canonical-json.ts";
 import type { Database } from "../database.ts";
 import { IdempotencyConflict } from "../idempotency-conflict.ts";
@@ -9,6 +11,7 @@ import type { Projects } from "../projects.ts";
 import { PROJECT_REMOVED, ProjectRefused } from "../projects.ts";
 import { hashWithFiles } from "../runs/new-runs.ts";
 import type { Run } from "../runs/run.ts";
+import { kindOfTurn } from "../runs/run-kinds.ts";
 import type { Runs } from "../runs/runs.ts";
 import type { StagedAttachment } from "../runs/staged-attachment.ts";
 import type { StarterRequest, ThreadStartRequest } from "./start-requests.ts";
@@ -27,6 +30,8 @@ export type ThreadStartOptions = {
   attachments?: readonly StagedAttachment[] | undefined;
   firstRunId?: string | undefined;
   runSettings?: ThreadRunSettings | null | undefined;
+  /** What the first run is for, when no bot takes its turn with it. */
+  kind?: Extract<RunKind, "prompt" | "tarn-work"> | undefined;
   /** The bot whose turn the thread carries; lists leave such a thread out. */
   agent?: { slug: string; bind(threadId: string, runId: string): void } | undefined;
   /** Writes what else belongs to a new start. */
@@ -62,7 +67,7 @@ export class ThreadStarts {
   /** Makes a thread with its first run, or finds what the same request made before. */
   start(
     request: ThreadStartRequest,
-    { attachments = [], firstRunId, runSettings, agent, accepted }: ThreadStartOptions = {},
+    { attachments = [], firstRunId, runSettings, kind = "prompt", agent, accepted }: ThreadStartOptions = {},
   ): { thread: Thread; firstRun: Run; replay: boolean } {
     const start = threadStartRequest.parse(request);
     const { threadId, intent } = start;
@@ -76,10 +81,14 @@ export class ThreadStarts {
         return { thread: finder.get(threadId), firstRun: runs.get(earlier.firstRunId), replay: true };
       }
 
-      this.#add({ ...start, id: threadId, title: start.title ?? titleFromPrompt(intent.prompt) });
+      // Later prompts would otherwise change files in a thread that was begun to ask.
+      const mode = threadModeSettingSchema.exclude(["auto"]).safeParse(intent.mode).data;
+      const title = start.title ?? titleFromPrompt(intent.prompt);
+      this.#add({ ...start, id: threadId, title, modeSetting: mode });
       if (start.deliverySettings) settings.setDeliverySettings(threadId, start.deliverySettings);
       if (runSettings !== undefined) settings.setRunSettings(threadId, runSettings);
-      const runId = runs.insert(firstRunId ?? runs.newId(), threadId, intent, attachments).run.id;
+      const purpose = { kind: agent ? kindOfTurn(agent.slug) : kind };
+      const runId = runs.insert(firstRunId ?? runs.newId(), threadId, intent, attachments, purpose).run.id;
       database.sqlite
         .prepare("INSERT INTO thread_starts (thread_id, request_hash, first_run_id, created_at) VALUES (?, ?, ?, ?)")
         .run(threadId, hash, runId, new Date().toISOString());

@@ -3,13 +3,16 @@ import type { z } from "zod";
 import type { TarnScope, tarn } from "#ipc/tarn.ts";
 import type { TarnAutonomyCommand, TarnAutonomySettings, TarnAutonomyView } from "#ipc/tarn-autonomy.ts";
 import type { TarnWorkerReview } from "#ipc/tarn-workers.ts";
+import type { ModelAttachment } from "#lib/agent-engines/history/attachment-text.ts";
 import { COORDINATOR_BOT } from "#lib/bots/coordination-agents.ts";
 import type { tarnToolArgs } from "#lib/mcp/tools/coordination.ts";
+import type { RunAttachments } from "../storage/attachments.ts";
 import type { Database } from "../storage/database.ts";
 import type { LocalGoals } from "../storage/goals/goals.ts";
 import type { AcceptedRun } from "../storage/runs/new-runs.ts";
 import type { Run } from "../storage/runs/run.ts";
 import type { Runs } from "../storage/runs/runs.ts";
+import type { StagedAttachment } from "../storage/runs/staged-attachment.ts";
 import type { LocalTarnAutonomy } from "../storage/tarn/autonomy.ts";
 import type { LocalTarn } from "../storage/tarn/local-tarn.ts";
 import type { LocalTarnWorkers } from "../storage/tarn/local-tarn-workers.ts";
@@ -22,6 +25,7 @@ import type { Admission } from "./admission.ts";
 import type { ForumFacade } from "./forum.ts";
 import { acceptGoalPrompt } from "./goal-prompts.ts";
 import type { Listeners } from "./listeners.ts";
+import { withAttachments } from "./with-attachments.ts";
 
 type ToolArgs<Tool extends keyof typeof tarnToolArgs> = z.output<(typeof tarnToolArgs)[Tool]>;
 
@@ -46,6 +50,8 @@ export type TarnTurnStart = {
   turnId: string;
   projectId: string;
   prompt: string;
+  /** What goes with the prompt. */
+  files?: readonly ModelAttachment[];
   engineId: string;
   /** The last turn that the prompt has seen; all up to it count as answered. */
   capturedThrough: number;
@@ -53,6 +59,7 @@ export type TarnTurnStart = {
 
 type AgentFacadeOptions = {
   admission: Admission;
+  attachments: RunAttachments;
   database: Database;
   forumFacade: ForumFacade;
   goals: LocalGoals;
@@ -197,18 +204,21 @@ export class AgentFacade {
   }
 
   /** Begins a turn in a hidden thread of its own; null when it may not start now. */
-  startTarnTurn({ turnId, projectId, prompt, engineId, capturedThrough }: TarnTurnStart) {
-    const { admission, listeners, tarnAutonomy, tarnScopes, tarnTurns, threads } = this.#options;
-    return admission.admit(() => {
+  startTarnTurn({ turnId, projectId, prompt, files, engineId, capturedThrough }: TarnTurnStart) {
+    const { admission, attachments, listeners, runs, tarnAutonomy, tarnScopes, tarnTurns, threads } = this.#options;
+    const runId = runs.newId();
+    const threadId = randomUUID();
+    const start = (staged: StagedAttachment[]) => {
       const turn = tarnTurns.get(turnId);
-      if (turn?.status !== "pending" || tarnTurns.hasRunning(turn.scopeKey)) return null;
-      if (tarnAutonomy.settings(turn.scopeKey).state !== "active") return null;
-      const threadId = randomUUID();
+      if (turn?.status !== "pending" || tarnTurns.hasRunning(turn.scopeKey)) return NOT_NOW;
+      if (tarnAutonomy.settings(turn.scopeKey).state !== "active") return NOT_NOW;
       // By this the person knows it while it waits for its place among the runs.
       const title = tarnScopes.topicTitle(tarnScopes.ofKey(turn.scopeKey)!);
-      const { firstRun } = threads.start(
+      return threads.start(
         { threadId, projectId, title, intent: { prompt, engineId, mode: "asking" } },
         {
+          attachments: staged,
+          firstRunId: runId,
           agent: {
             slug: COORDINATOR_BOT,
             bind(thread, run) {
@@ -218,8 +228,11 @@ export class AgentFacade {
           },
         },
       );
+    };
+    return admission.admit(async () => {
+      if ((await withAttachments(attachments, runId, files, start)).replay) return null;
       listeners.notifyAccepted(threadId);
-      return { threadId, runId: firstRun.id };
+      return { threadId, runId };
     });
   }
 
@@ -231,4 +244,6 @@ export class AgentFacade {
   }
 }
 
+/** The files of such a start go again, as those of a repeated one. */
+const NOT_NOW = { replay: true };
 const STATE_AFTER = { pause: "paused", resume: "active", disable: "disabled" } as const;

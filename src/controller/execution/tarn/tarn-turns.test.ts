@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { expect, test, vi } from "vitest";
+import type { ModelAttachment } from "#lib/agent-engines/history/attachment-text.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { EndCause } from "#shared/product/run-rules.ts";
 import { addProject } from "#test/projects.ts";
@@ -39,7 +40,8 @@ async function conversation({ model = true } = {}) {
     projectId,
     begun,
     log: options.log,
-    send: (body: string) => controller.sendToTarn({ projectId, requestId: randomUUID(), body }),
+    send: (body: string, attachments: ModelAttachment[] = []) =>
+      controller.sendToTarn({ projectId, requestId: randomUUID(), body, attachments }),
     dispatch: () => turns.dispatch(),
     /** As after a crash. */
     restart() {
@@ -108,6 +110,16 @@ test("one turn answers all messages that came before it, and one that comes mean
   expect(turns()).toEqual(Array(3).fill(["human", "answered", null]));
   await dispatch();
   expect(begun).toHaveLength(2);
+});
+
+test("Tarn gets the files of the message that it answers", async () => {
+  const { begun, controller, dispatch, send } = await conversation();
+  await send("Compare these.", [
+    { filename: "hats.csv", mediaType: "text/csv", byteSize: 5, url: "data:text/csv;base64,aGF0LDk=" },
+  ]);
+  await dispatch();
+  const [{ id }] = begun as [Run];
+  expect(controller.attachments.summaries([id]).get(id)).toMatchObject([{ filename: "hats.csv", byteSize: 5 }]);
 });
 
 const NO_REPLY = "Tarn ended without a reply. Send a message to try again.";

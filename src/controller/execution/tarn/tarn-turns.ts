@@ -20,6 +20,7 @@ export type TarnTurnsOptions = {
     | "afterForumPost"
     | "database"
     | "forum"
+    | "forumAttachments"
     | "isClosing"
     | "projects"
     | "runs"
@@ -88,7 +89,7 @@ export class TarnTurns {
 
   async #start(turn: TarnTurn): Promise<void> {
     const { controller } = this.#options;
-    const { spend, startTarnTurn, tarnAutonomy, tarnTurns } = controller;
+    const { forum, forumAttachments, spend, startTarnTurn, tarnAutonomy, tarnTurns } = controller;
     const { id: turnId, origin, projectId, scopeKey } = turn;
     try {
       const engineId = turnEngine(controller);
@@ -98,7 +99,9 @@ export class TarnTurns {
       if (engineId === null) throw new Error(NO_MODEL);
       const capturedThrough = tarnTurns.newestRow(scopeKey);
       const prompt = this.#briefing(turn, engineId);
-      if (await startTarnTurn({ turnId, projectId, prompt, engineId, capturedThrough })) void this.#rounds.ask();
+      const message = forum.get(turn.topicId!, null).posts.find(({ id }) => id === turn.postId);
+      const files = message?.author.userId ? await forumAttachments.forPrompt(projectId, message.body) : [];
+      if (await startTarnTurn({ turnId, projectId, prompt, files, engineId, capturedThrough })) void this.#rounds.ask();
     } catch (error) {
       if (this.#rounds.isStopping) return;
       const message = sentenceOf(error, "The turn could not start.");

@@ -92,6 +92,7 @@ export function recordedCall(part: CostPart, record: LedgerRecord, run: RunModel
   const engineId = text("engineId") ?? run.engineId ?? "";
   const provider = text("provider") ?? parseApiEngineId(engineId)?.provider ?? providerOfEngine(engineId) ?? "unknown";
   const state = record["status"] === undefined ? "complete" : (STATES[String(record["status"])] ?? "failed");
+  const isUntold = record["usageUnknown"] === true;
   return {
     part,
     // Speech has no engine; it is bought with a key.
@@ -99,10 +100,10 @@ export function recordedCall(part: CostPart, record: LedgerRecord, run: RunModel
     provider,
     engineId,
     model: text("model") ?? run.model ?? "",
-    tokens: record["usageUnknown"] === true ? null : tokensOf(ledgerRecord(record["tokens"]) ?? record),
+    tokens: isUntold ? null : tokensOf(ledgerRecord(record["tokens"]) ?? record),
     estimate: tokensOf(ledgerRecord(record["estimate"]) ?? {}),
-    statedCost: record["usageUnknown"] === true ? null : (money(record["cost"]) ?? money(record["providerCost"])),
-    state: state === "open" && run.hasEnded ? "cut" : state,
+    statedCost: isUntold ? null : (money(record["cost"]) ?? money(record["providerCost"])),
+    state: (state === "open" && run.hasEnded) || (state === "failed" && isUntold) ? "cut" : state,
     recordedAt: text("recordedAt") ?? "",
     earlier: earlierOf(record),
     callId: text("callId"),

@@ -127,7 +127,9 @@ export function isPriced({ parts }: RunPrice): boolean {
   return Object.values(parts).every(({ cost, billable }) => cost !== null && billable !== null);
 }
 
-function accountingOf(calls: readonly RecordedCall[], isLive: boolean): UsageAccounting | null {
+function accountingOf(own: readonly RecordedCall[], isLive: boolean): UsageAccounting | null {
+  // A request that was refused used nothing.
+  const calls = own.filter(({ state }) => state !== "failed");
   if (calls.length === 0) return null;
   const completedCalls = calls.filter(({ state, tokens }) => state === "complete" && tokens).length;
   const status = completedCalls === calls.length ? "complete" : isLive ? "pending" : "partial";

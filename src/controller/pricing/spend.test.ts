@@ -149,8 +149,8 @@ test.each([
   const { call, spend } = await withSpend();
   const id = call(API, { ...at, tokens: undefined, estimate: { inputTokens: 2 * M } });
   expect(spend.effectiveForRuns([id]).get(id)).toEqual({ costUsd: at.costUsd, unknownCosts: 0 });
-  const isDoubtful = at.ended ? 1 : 0;
-  expect((await spend.overview()).today).toMatchObject({ apiUsd: at.costUsd, unknownApiCosts: isDoubtful });
+  const doubtful = at.costUsd > 0 ? 1 : 0;
+  expect((await spend.overview()).today).toMatchObject({ apiUsd: at.costUsd, unknownApiCosts: doubtful });
   spend.setBudgets({ dailyUsd: 2, monthlyUsd: null });
   expect(spend.whyNotStart(API) !== null).toBe(at.costUsd === 2);
 });

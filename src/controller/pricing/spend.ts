@@ -150,7 +150,7 @@ export class DeviceSpend {
       else {
         const cost = callCost(call, this.#findRates);
         totals.apiUsd += cost ?? 0;
-        if (cost === null || call.state === "cut" || call.state === "failed") totals.unknownApiCosts += 1;
+        if (cost === null || call.state === "cut") totals.unknownApiCosts += 1;
       }
     }
     return totals;

@@ -7,7 +7,8 @@ test("an agent that falls silent is stopped, unless one of its tools is at work"
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const end = vi.fn(async () => {});
-  const turn = { steering: NO_STEERING, emit() {}, record() {} } as unknown as Turn;
+  const prompt = { text: "Go.", images: [] };
+  const turn = { steering: NO_STEERING, history: [], prompt, emit() {}, record() {} } as unknown as Turn;
   using leading = new AgentTurn({
     turn,
     signal: new AbortController().signal,

@@ -3,6 +3,7 @@ import { excerptOf } from "#lib/desktop-agent/stderr-excerpt.ts";
 import type { MessagePart } from "#shared/events/messages.ts";
 import type { RunResult, TokenUsage } from "#shared/events/run-result.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import { estimateTokens } from "#shared/product/token-estimate.ts";
 import { TimeLimit } from "#shared/time-limit.ts";
 import { sleep } from "#shared/waiting.ts";
 import type { Turn, TurnEnd } from "../driver.ts";
@@ -76,7 +77,10 @@ export class AgentTurn implements Disposable {
       if (isUrgent) this.#sendWaiting("now");
       else if (this.#isResting) this.#sendWaiting("between steps");
     });
-    this.#record("started");
+    // What it reads first counts if it is stopped before it says what that was.
+    const { history, prompt, systemPrompt } = turn;
+    const inputTokens = estimateTokens(systemPrompt + JSON.stringify(history) + prompt.text);
+    this.#record("started", { estimate: { inputTokens } });
   }
 
   /** The agent gave a sign of life. */
@@ -148,7 +152,8 @@ export class AgentTurn implements Disposable {
 
   end(result: RunResult): TurnEnd {
     // An agent that failed before it asked its model counted nothing, and that is no unknown cost of a whole call.
-    this.#record(this.#tokens ? "complete" : "incomplete", result.cost);
+    // One that does not tell what it cost says 0.
+    this.#record(this.#tokens ? "complete" : "incomplete", result.cost > 0 ? { cost: result.cost } : {});
     const told = { ...result, failedToolCalls: this.#failedToolCalls };
     if (result.outcome !== "done" || this.#hasAnswered) return { kind: "done", data: { result: told } };
     const error = { code: "NO_ANSWER", message: `${this.#options.agent} gave no answer. Try again.` };
@@ -208,12 +213,11 @@ export class AgentTurn implements Disposable {
   }
 
   /** The ledger knows all that the agent's program uses as one call, which grows. */
-  #record(status: "started" | "partial" | "complete" | "incomplete", cost = 0): void {
+  #record(status: "started" | "partial" | "complete" | "incomplete", more: object = {}): void {
     const { engineId, model, record } = this.#options.turn;
     const revision = ++this.#revision;
     const tokens = this.#tokens && { tokens: this.#tokens };
-    // An agent that does not tell what it cost says 0.
-    const payload = { callId: this.#callId, revision, status, engineId, model, ...tokens, ...(cost > 0 && { cost }) };
+    const payload = { callId: this.#callId, revision, status, engineId, model, ...tokens, ...more };
     record({ kind: "modelCall", writeId: `${this.#callId}:${revision}`, payload });
   }
 }

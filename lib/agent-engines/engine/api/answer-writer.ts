@@ -31,14 +31,13 @@ export class AnswerWriter {
     for (const id of this.#open.keys()) this.#end(id);
   }
 
-  /** Takes everything back, since the model begins again. Tells whether there was anything. */
-  retract(reason: string): boolean {
-    if (this.#parts.length === 0) return false;
+  /** Takes everything back, since the model begins again. */
+  retract(reason: string): void {
+    if (this.#parts.length === 0) return;
     const partIds = this.#parts.map(({ partId }) => partId);
     this.#emit({ kind: "transcript.retract", data: { partIds, toolIds: [], reason } });
     this.#parts.length = 0;
     this.#open.clear();
-    return true;
   }
 
   #add(type: Part["type"], { id, text }: { id: string; text: string }): void {

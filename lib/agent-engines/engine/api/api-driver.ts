@@ -23,6 +23,7 @@ const MAX_STEPS = 200;
 export class ApiDriver implements Driver {
   readonly #model: Promise<RunModel>;
   readonly #run: RunPayload["input"];
+  #usage: UsageAccount | null = null;
 
   constructor({ payload, environment, log }: DriverOptions) {
     this.#run = payload.input;
@@ -35,7 +36,13 @@ export class ApiDriver implements Driver {
     const { queryId: runId, localChannel } = this.#run;
     // A helper's turn leaves nothing behind that the thread keeps.
     const channel = localChannel && turn.runId === runId ? new ControllerChannel({ ...localChannel, runId }) : null;
-    return await new ApiTurn({ driver: this, model: await this.#model, turn, tools, channel, signal }).lead();
+    const usage = new UsageAccount(turn);
+    this.#usage = usage;
+    return await new ApiTurn({ driver: this, model: await this.#model, turn, tools, channel, usage, signal }).lead();
+  }
+
+  async windUp(): Promise<void> {
+    this.#usage?.cutOpen();
   }
 
   async answer({ instructions, prompt }: HelperQuestion, abortSignal: AbortSignal): Promise<HelperAnswer> {
@@ -52,6 +59,7 @@ type ApiTurnOptions = {
   tools: ModelTool[];
   /** Keeps what a fresh context window leaves behind; without it the model cannot begin one. */
   channel: ControllerChannel | null;
+  usage: UsageAccount;
   signal: AbortSignal;
 };
 
@@ -73,7 +81,7 @@ class ApiTurn {
   /** The tokens that the provider counted, and how many messages they were. */
   #known: { tokens: number; count: number } | null = null;
 
-  constructor({ driver, model, turn, tools, channel, signal }: ApiTurnOptions) {
+  constructor({ driver, model, turn, tools, channel, usage, signal }: ApiTurnOptions) {
     this.#driver = driver;
     this.#model = model;
     this.#turn = {
@@ -84,7 +92,7 @@ class ApiTurn {
       },
     };
     this.#signal = signal;
-    this.#usage = new UsageAccount(turn);
+    this.#usage = usage;
     this.#messages = beginConversation(turn);
     for (const id of this.#messages.flatMap(callIdsOf)) turn.callIds.add(id);
     turn.remember(this.#messages);
@@ -142,6 +150,7 @@ class ApiTurn {
       model: this.#model,
       turn: this.#turn,
       messages: this.#messages,
+      promptTokens: this.#size(),
       tools: this.#tools,
       usage: this.#usage,
       signal: this.#signal,

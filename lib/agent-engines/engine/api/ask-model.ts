@@ -18,7 +18,7 @@ import { noteUnreadable, runOf } from "./conversation.ts";
 import type { ModelTool } from "./model-tool.ts";
 import { isUnreachable, retryDelay } from "./retry.ts";
 import type { RunModel } from "./run-model.ts";
-import type { UsageAccount } from "./usage-account.ts";
+import type { Call, UsageAccount } from "./usage-account.ts";
 
 /** Marks where providers are to keep a prompt that begins the same again. Each reads its own mark. */
 const KEEP_IN_CACHE = {
@@ -35,6 +35,8 @@ export type ModelQuestion = {
   model: RunModel;
   turn: Turn;
   messages: ModelMessage[];
+  /** About how many tokens it all takes. */
+  promptTokens: number;
   tools: ReadonlyMap<string, ModelTool>;
   usage: UsageAccount;
   signal: AbortSignal;
@@ -57,28 +59,29 @@ export type ModelAnswer = {
 
 /** Asks the model for the next step. A request that fails is sent again as long as that may help. */
 export async function askModel(question: ModelQuestion): Promise<ModelAnswer> {
-  const { turn, model, usage, signal, cut } = question;
+  const { turn, model, promptTokens, usage, signal, cut } = question;
   const writer = new AnswerWriter(turn.emit);
-  let call = usage.begin();
   for (let failures = 1; ; failures++) {
+    signal.throwIfAborted();
+    if (cut.aborted) return cutAnswer(writer);
+    const call = usage.begin(promptTokens);
+    let isAnswered = false;
+    const onRead = () => {
+      isAnswered = true;
+      question.onRead();
+    };
     try {
-      return await streamAnswer(question, writer, call);
+      return await streamAnswer({ ...question, onRead }, writer, call);
     } catch (error) {
+      const isStopped = signal.aborted || cut.aborted;
+      // What was sent and heard so far is paid for, but nobody told how much it was.
+      if (isAnswered || isStopped) usage.cut(call);
+      else usage.refused(call);
       signal.throwIfAborted();
-      if (cut.aborted) {
-        usage.end(call, "incomplete");
-        return cutAnswer(writer);
-      }
+      if (isStopped) return cutAnswer(writer);
       const delay = retryDelay(error, failures);
-      if (delay === null) {
-        usage.end(call, "failed");
-        throw new Error(failureOf(error, model), { cause: error });
-      }
-      if (writer.retract("The connection to the model broke, so it begins this answer again.")) {
-        // What was sent so far is paid for, but nobody told how much it was.
-        usage.end(call, "incomplete");
-        call = usage.begin();
-      }
+      if (delay === null) throw new Error(failureOf(error, model), { cause: error });
+      writer.retract("The connection to the model broke, so it begins this answer again.");
       const retryAt = Math.round(Date.now() + delay);
       turn.emit({ kind: "rate-limit", data: { retryAt, attempt: failures, message: failureOf(error, model) } });
       await sleep(delay, AbortSignal.any([signal, cut]));
@@ -89,7 +92,7 @@ export async function askModel(question: ModelQuestion): Promise<ModelAnswer> {
 async function streamAnswer(
   { model, turn, messages, tools, usage, signal, cut, onRead }: ModelQuestion,
   writer: AnswerWriter,
-  call: ReturnType<UsageAccount["begin"]>,
+  call: Call,
 ): Promise<ModelAnswer> {
   const answer = streamText({
     model: model.client,
@@ -115,6 +118,8 @@ async function streamAnswer(
     if (part.type === "abort") throw new Error("The answer was cut.");
     if (part.type === "start-step") onRead();
     writer.take(part);
+    if (part.type === "text-delta" || part.type === "reasoning-delta") call.heardCharacters += part.text.length;
+    if (part.type === "tool-input-delta") call.heardCharacters += part.delta.length;
     if (part.type === "tool-call" && !isFields(part.input))
       unreadable.set(part.toolCallId, typeof part.input === "string" ? part.input : JSON.stringify(part.input));
     if (part.type !== "finish-step") continue;

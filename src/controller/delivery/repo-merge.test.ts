@@ -129,6 +129,13 @@ test.each([["amended"], ["thrown away"]])(
     );
 
     expect((await state())[0]!.merge).toMatchObject({ state: "behind", paths: ["hats.txt"], newCommits: 1 });
+    const { branchName } = controller.delivery.branch(threadId)!;
+    git("", "branch", "before");
+    git("", "merge", "--squash", branchName);
+    git("", "commit", "--quiet", "--message=All of it");
+    expect(await delivery.merge(threadId, "")).toMatchObject({ status: "already-merged", target: "main" });
+
+    git("", "reset", "--hard", "before");
     expect(await delivery.merge(threadId, "")).toMatchObject({ status: "merged" });
     expect(git("", "ls-files")).toBe(".gitignore\nhats.txt");
     expect(git("", "log", "--format=%s")).not.toContain("Secret");

@@ -12,8 +12,6 @@ type Comment = {
   sentAt?: number;
   path?: string;
   line?: number;
-  /** Of the first comment of a thread. */
-  isResolved?: boolean;
 };
 type Review = Comment & { state: string };
 type Check = { name: string; conclusion: string | null; log?: string };
@@ -109,7 +107,7 @@ export async function watchedGithub() {
       reviewThreads: {
         totalCount: threads.length,
         nodes: threads.map((first) => ({
-          isResolved: first.isResolved ?? false,
+          isResolved: false,
           comments: {
             nodes: [first, ...comments.filter(({ replyTo }) => replyTo === first.id)].map((comment) => ({
               ...item(comment),

@@ -120,15 +120,10 @@ export function noteChecksPassed(followUps: FollowUpServices, { threadId, key }:
   followUps.saveContext(runId, { ...context, wake: { ...context.wake, passedSince: true } });
 }
 
-/** Cancels the thread's follow-up that still waits when nothing is left of what it was to answer. */
-export async function withdrawFollowUp(
-  { cancel, log, queued }: FollowUpServices,
-  threadId: string,
-  isObsolete: (context: FollowUpContext) => boolean,
-): Promise<void> {
+/** Cancels the thread's follow-up that still waits, when it was for nothing but checks. None of them fails any more. */
+export async function withdrawCiFix({ cancel, log, queued }: FollowUpServices, threadId: string): Promise<void> {
   const waiting = queued(threadId);
-  const context = waiting && parseFollowUpContext(waiting.githubContext);
-  if (!context || !isObsolete(context)) return;
+  if (!waiting || parseFollowUpContext(waiting.githubContext)?.trigger !== "ci_failure") return;
   log(`The GitHub follow-up ${waiting.id} on thread ${threadId} is no longer needed.`);
   // Else what comes next would join it.
   await cancel(waiting.id);

@@ -209,7 +209,7 @@ test("ten repairs in a row without a green commit are the last, until the person
 });
 
 test("a follow-up that waits is withdrawn with its reason", async () => {
-  const { occupy, pull, queued, say, wait } = await followed();
+  const { occupy, pull, queued, wait } = await followed();
   await wait(QUIET_CHECK_MS);
   occupy();
   pull.checks = [failed];
@@ -217,13 +217,6 @@ test("a follow-up that waits is withdrawn with its reason", async () => {
   expect(queued()).toHaveLength(1);
   pull.head = "b".repeat(40);
   pull.checks = [{ ...failed, conclusion: "success" }];
-  await wait(QUIET_CHECK_MS);
-  expect(queued()).toEqual([]);
-
-  say(MEMBER, "Rename it.");
-  await wait(2 * QUIET_CHECK_MS);
-  expect(queued()).toHaveLength(1);
-  pull.comments[0]!.isResolved = true;
   await wait(QUIET_CHECK_MS);
   expect(queued()).toEqual([]);
 

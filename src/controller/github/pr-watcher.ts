@@ -13,9 +13,8 @@ import {
   dispatchReviewFollowUp,
   noteChecksPassed,
   noticeHeldFeedback,
-  withdrawFollowUp,
+  withdrawCiFix,
 } from "./follow-ups.ts";
-import type { FollowUpContext } from "./run-context.ts";
 import type { Ask, RateLimit, Snapshot } from "./snapshots.ts";
 import { fetchFingerprints, prKeyString } from "./snapshots.ts";
 import type { GithubToken } from "./token.ts";
@@ -160,9 +159,7 @@ export class PrWatcher {
     const threadIds = new Set(watched.map(({ threadId }) => threadId));
     const left = this.#watchedThreads.difference(threadIds);
     this.#watchedThreads = threadIds;
-    for (const threadId of left)
-      if (store.openCount(threadId) === 0)
-        await withdrawFollowUp(followUps, threadId, ({ trigger }) => trigger === "ci_failure");
+    for (const threadId of left) if (store.openCount(threadId) === 0) await withdrawCiFix(followUps, threadId);
   }
 
   async #checkBatch(ask: Ask, pulls: readonly WatchedPullRequest[]): Promise<void> {
@@ -222,8 +219,11 @@ export class PrWatcher {
     { detail, fingerprint, marks, pull }: Looked & { marks: WatchMarks; fingerprint: string },
   ): Promise<void> {
     const { capabilities, changed, followUps, log, store } = this.#options;
-    if (detail.checks === "passing") noteChecksPassed(followUps, pull);
-    await withdrawFollowUp(followUps, pull.threadId, (context) => this.#isObsolete(context, { detail, pull }));
+    if (detail.checks === "passing") {
+      noteChecksPassed(followUps, pull);
+      // It may also be about another one.
+      if (store.openCount(pull.threadId) === 1) await withdrawCiFix(followUps, pull.threadId);
+    }
     const decision = decideFollowUp({
       detail,
       marks,
@@ -256,19 +256,6 @@ export class PrWatcher {
     const outcome = dispatchReviewFollowUp(followUps, pull, { items: address, detail, handled });
     log(`Review feedback on ${placeOf(pull)}: ${toldOf(outcome)}.`);
     this.#acted(pull);
-  }
-
-  /** Whether the checks pass by now that a follow-up was to repair, or all threads are settled that it was to answer. */
-  #isObsolete(context: FollowUpContext, { detail, pull: { key, threadId } }: Looked): boolean {
-    if (context.trigger === "ci_failure")
-      return detail.checks === "passing" && this.#options.store.openCount(threadId) === 1;
-    const settled = detail.feedback.filter(({ isSettled }) => isSettled).map(({ rootCommentId }) => rootCommentId);
-    const { targets = [], wake } = context;
-    return (
-      targets.length > 0 &&
-      !wake.failingHeadSha &&
-      targets.every(({ commentId, prNumber }) => prNumber === key.number && settled.includes(commentId))
-    );
   }
 
   /** Empty when GitHub does not tell: the agent then reads the checks by itself. */

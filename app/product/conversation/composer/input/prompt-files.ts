@@ -57,6 +57,13 @@ export function isTextFile({ mediaType }: Pick<PromptFile, "mediaType">): boolea
 export const nameInPrompt = (file: NamedFile, files: readonly NamedFile[]): string =>
   `[${attachmentLabel(file, files)}]`;
 
+/** The words of a sent prompt, where its files are shown beside them. */
+export const withoutFileNames = (prompt: string, files: readonly NamedFile[]): string =>
+  files
+    .map((file) => nameInPrompt(file, files))
+    .reduce((rest, name) => rest.replaceAll(` ${name}`, "").replaceAll(name, ""), prompt)
+    .trim();
+
 /** The text of a prompt as it is sent, with its files named where the person placed them. */
 export function textToSend(text: string, files: readonly PromptFile[]): string {
   return text.replace(MARKER, (marker, id) => {

@@ -1,6 +1,6 @@
 import type { ConversationRun } from "#shared/product/conversation.ts";
 import type { ThreadSummary } from "../../../shell/base/thread-summary.ts";
-import { nameInPrompt, ONLY_FILES } from "../input/prompt-files.ts";
+import { ONLY_FILES, withoutFileNames } from "../input/prompt-files.ts";
 import { escaped } from "../submit-path.ts";
 import type { RecallEntry } from "./recall-navigator.ts";
 
@@ -16,7 +16,7 @@ const NAMED_FILE = /\[(?:Image|Text|File) \d+: (?:[^[\]\n]|\[[^[\]\n]*\])+\]/g;
 
 /** A sent prompt without its files, which don't come back with it. */
 export const recallText = (prompt: string, files: readonly SentFile[]): string =>
-  ownWords(files.reduce((rest, file) => rest.replaceAll(nameInPrompt(file, files), ""), prompt));
+  ownWords(withoutFileNames(prompt, files));
 
 function ownWords(sent: string): string {
   const text = sent.trim();

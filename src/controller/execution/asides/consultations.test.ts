@@ -10,6 +10,7 @@ import { stageEngineFor } from "#test/stage-engine.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { working } from "#test/temporary-run-side.ts";
+import { withStoredScreenshot } from "../../storage/comments/comment-screenshots.ts";
 import { createSqliteRunBus } from "../../streams/run-bus.ts";
 import type { AskingCommentInput } from "./consultations.ts";
 import { CONSULTATION_LABEL, LocalConsultations } from "./consultations.ts";
@@ -29,6 +30,7 @@ async function commentedThread(steps: EngineStep[]) {
   const start = { threadId, projectId: project.id, place: "directory", intent: { prompt: "Sell hats" } };
   const { firstRun } = await controller.startThread(start);
   const prompts: string[] = [];
+  const files: unknown[] = [];
   const tools: (readonly string[] | undefined)[] = [];
   const releaseThreadMcp = vi.fn();
   const log = vi.fn();
@@ -44,7 +46,8 @@ async function commentedThread(steps: EngineStep[]) {
       },
       models: {
         ...scriptedModels,
-        async prepare({ intent, threadMcp }) {
+        async prepare({ attachments, intent, threadMcp }) {
+          files.push(attachments);
           prompts.push(intent.prompt);
           tools.push(threadMcp?.tools);
           return { payload: { engineId, steps }, model: "gpt", mode: "asking", workers: [] };
@@ -75,7 +78,19 @@ async function commentedThread(steps: EngineStep[]) {
     const { modelConsultation } = localThreadCommentSchema.parse(found).metadata;
     return [(modelConsultation as { status: string }).status, found.body];
   };
-  return { controller, consultations, build, comment, reply, prompts, tools, releaseThreadMcp, firstRun, threadId };
+  return {
+    controller,
+    consultations,
+    build,
+    comment,
+    reply,
+    prompts,
+    files,
+    tools,
+    releaseThreadMcp,
+    firstRun,
+    threadId,
+  };
 }
 
 test("a model that a comment mentions answers below it, once", async () => {
@@ -102,6 +117,25 @@ test("a model that a comment mentions answers below it, once", async () => {
   expect(prompts[1]).toContain("Earlier replies:\n- You answered: Use wool.\n");
 });
 
+test("a consultant is told which code or element a comment is about, and sees its picture", async () => {
+  const { comment, controller, prompts, files, reply, threadId } = await commentedThread([{ done: "Wool." }]);
+  const capturedAt = "2026-03-01T12:00:00Z";
+  const ask = async (location: AskingCommentInput["location"]) => {
+    const asked = await comment("@gpt-5-2 why?", { mentionedModel: gpt, location });
+    await vi.waitFor(() => expect(reply(asked.comment)[0]).toBe("answered"));
+  };
+  const code = { kind: "code", capturedAt, repoId: threadId, revision: "", file: "shop.js" } as const;
+  await ask({ ...code, selectedText: "sell(hat)", nearbyText: "if (paid)\nsell(hat)" });
+  expect(prompts[0]).toContain(
+    "this code of shop.js:\n> sell(hat)\n\nThe lines around it:\n> if (paid)\n> sell(hat)\n\nComment",
+  );
+  const screenshot = "data:image/jpeg;base64,/9gA";
+  const element = { kind: "preview", capturedAt, url: "http://localhost:3000/cart", selector: "#buy" } as const;
+  await ask(await withStoredScreenshot(controller.database, threadId, { ...element, text: "Buy", screenshot }));
+  expect(prompts[1]).toContain("page http://localhost:3000/cart with the selector #buy and this text:\n> Buy\n");
+  expect(files).toEqual([[], [expect.objectContaining({ mediaType: "image/jpeg", url: screenshot })]]);
+});
+
 test("who cannot be asked is refused, and nothing is stored", async () => {
   const { comment, controller, threadId } = await commentedThread([]);
   const refused = [
@@ -111,6 +145,8 @@ test("who cannot be asked is refused, and nothing is stored", async () => {
   ] as const;
   for (const [mention, message] of refused) await expect(comment("Hello", mention)).rejects.toThrow(message);
   await expect(comment("@writer hello", { mentionedBot: { slug: "writer" } })).rejects.toThrow("Send a prompt first.");
+  controller.threads.setArchived(threadId, true);
+  await expect(comment("@gpt-5-2 why?", { mentionedModel: gpt })).rejects.toThrow("This thread is archived.");
   expect(controller.comments.list(threadId)).toEqual([]);
 });
 

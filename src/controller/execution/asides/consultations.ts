@@ -1,13 +1,17 @@
 import { randomUUID } from "node:crypto";
 import type { CommentMention, LocalThreadComment } from "#ipc/comments.ts";
+import type { ModelAttachment } from "#lib/agent-engines/history/attachment-text.ts";
+import { quoteCommentedPlace } from "#lib/agent-runs/consultation/commented-place.ts";
 import {
   botConsultationPrompt,
   describeCommentLocation,
   modelConsultationPrompt,
 } from "#lib/agent-runs/consultation/consultation-prompt.ts";
 import { resolveLocalEngine } from "#lib/agent-runs/payload/engine.ts";
+import { base64DataUrl } from "#lib/attachments/base64-data-url.ts";
 import { MENTIONABLE_SPECIALISTS } from "#lib/bots/bot-seeds.ts";
 import { quoted } from "#lib/quoted.ts";
+import type { CommentLocation } from "#shared/comment-location.ts";
 import { CommentLocationSchema } from "#shared/comment-location.ts";
 import { modelMentionHandle, parseMentionHandles } from "#shared/comments/mentions.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
@@ -39,7 +43,10 @@ const MODEL_GONE = "That model is no longer available. Choose another model.";
 const notStarted = (label: string) => `${label} could not answer the comment.`;
 
 export type LocalConsultationsOptions = AsideServices & {
-  controller: Pick<Controller, "comments" | "consultationReplies" | "database" | "notifyChanged">;
+  controller: Pick<
+    Controller,
+    "comments" | "consultationReplies" | "database" | "notifyChanged" | "runMedia" | "threads"
+  >;
   bus: RunBus;
   stages: StageEngine;
 };
@@ -86,7 +93,10 @@ export class LocalConsultations {
     consultation: LocalThreadComment | null;
     created: boolean;
   }> {
-    const { comments, consultationReplies, notifyChanged } = this.#options.controller;
+    const { comments, consultationReplies, notifyChanged, threads } = this.#options.controller;
+    const isAsking = mentionedModel || mentionedBot;
+    if (isAsking && threads.get(input.threadId).archivedAt)
+      throw new CommentRefused("This thread is archived. Restore it to continue.");
     const consultant = mentionedModel
       ? await this.#model(input.body, mentionedModel)
       : mentionedBot
@@ -146,7 +156,7 @@ export class LocalConsultations {
     if (this.asides.closed) return replies.insertConsultation(reply, "error", CLOSING);
     const thinking = replies.insertConsultation(reply);
     try {
-      const prompt = this.#prompt(comment, reply, consultant);
+      const { prompt, place } = this.#prompt(comment, reply, consultant);
       const run = runs.insertAside({
         id: reply.runId,
         threadId,
@@ -155,7 +165,8 @@ export class LocalConsultations {
         engineId,
         model,
       });
-      this.asides.start({ run, opening: "reading the thread" }, (end) => this.#finalize(run.id, end));
+      const question = { run, opening: "reading the thread", attachments: () => this.#picturesOf(place) };
+      this.asides.start(question, (end) => this.#finalize(run.id, end));
       return thinking;
     } catch (error) {
       log(`Could not start consultation ${reply.runId}.`, error);
@@ -165,24 +176,39 @@ export class LocalConsultations {
     }
   }
 
-  #prompt({ id, threadId, body, metadata }: LocalThreadComment, reply: Consultation, consultant: Consultant): string {
+  /** What the consultant is asked, and the place that the comment is about. */
+  #prompt({ id, threadId, body, metadata }: LocalThreadComment, reply: Consultation, consultant: Consultant) {
     const { root, rootLocation, priorReplies } = this.#options.controller.consultationReplies.chain(
       threadId,
       reply.parentCommentId,
       id,
       reply.label,
     );
-    const passage = this.#passage(threadId, metadata["location"] ?? rootLocation);
+    const place = CommentLocationSchema.safeParse(metadata["location"]).data ?? rootLocation;
+    const passage = place && this.#passage(threadId, place);
     const asked = { comment: body, rootComment: root, priorReplies, passage };
     const { handle, persona } = consultant;
-    if (persona === null) return modelConsultationPrompt(asked);
-    return botConsultationPrompt(asked, { persona, handle, pinnedAt: describeCommentLocation(rootLocation) });
+    const prompt =
+      persona === null
+        ? modelConsultationPrompt(asked)
+        : botConsultationPrompt(asked, { persona, handle, pinnedAt: describeCommentLocation(rootLocation) });
+    return { prompt, place };
   }
 
-  /** The words that the comment is about, with the turn that they stand in. */
-  #passage(threadId: string, location: unknown): string | null {
-    const place = CommentLocationSchema.safeParse(location).data;
-    if (place?.kind !== "message") return null;
+  /** The picture that was taken of what the comment is about. */
+  async #picturesOf(place: CommentLocation | null): Promise<ModelAttachment[]> {
+    const { runMedia } = this.#options.controller;
+    const media = place?.kind === "preview" && place.screenshotId ? runMedia.get(place.screenshotId) : null;
+    const bytes = media && (await runMedia.readBytes(media));
+    if (!bytes) return [];
+    const mediaType = media.contentType ?? "image/jpeg";
+    const url = base64DataUrl(mediaType, bytes);
+    return [{ filename: "commented-element.jpg", mediaType, byteSize: bytes.length, url }];
+  }
+
+  /** What the comment is about: words with the turn that they stand in, code, or an element. */
+  #passage(threadId: string, place: CommentLocation): string {
+    if (place.kind !== "message") return quoteCommentedPlace(place);
     const { runId, role, selectedText } = place;
     const turns = this.#options.runs.listForThread(threadId);
     const index = turns.findIndex((run) => run.id === runId);

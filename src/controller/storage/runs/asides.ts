@@ -34,7 +34,7 @@ export class Asides {
     const intent = runIntentSchema.parse({ ...task, mode: "asking" });
     const hash = requestHash({ aside: botSlug, id });
     return this.#database.transaction(() => {
-      this.#newRuns.assertThread(threadId);
+      this.#newRuns.assertThreadTakesPrompts(threadId);
       const kind = kindBeside(botSlug);
       return this.#newRuns.add({ id, threadId, requestHash: hash, intent, status: "preparing", botSlug, kind });
     });

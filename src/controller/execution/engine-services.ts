@@ -60,7 +60,7 @@ export function engineServices(options: EngineServicesOptions): EngineServices {
       recordRunCredential(usage, runId, {
         ...use,
         provider: gate.provider,
-        agentsOnApiKey: agentsOnApiKeyOf([gate, ...workers]),
+        agentsOnApiKey: agentsOnApiKeyOf([gate, ...workers], spend),
         installationId,
       }),
     pricedEvent: (runId, event) => pricedUsageEvent(pricing, runId, event, log),

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { settledCredential } from "#lib/ai-models/endpoints.ts";
 import type { Log } from "#lib/log.ts";
 import { ArtifactPreviews } from "../artifacts/artifact-previews.ts";
 import { WebArtifacts } from "../artifacts/web-artifacts.ts";
@@ -65,7 +66,16 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
   /** What is on record about where threads work. */
   const placeSources = placeSourcesOf({ threads, projects, workspaces, settings });
   const prices = new PriceCatalog({ settings, log });
-  const spend = new DeviceSpend({ database, settings, catalog: prices });
+  const apiCredentials = new ApiCredentialStore(database);
+  const spend = new DeviceSpend({
+    database,
+    settings,
+    catalog: prices,
+    ownServer() {
+      const baseUrl = apiCredentials.find("custom-openai")?.baseUrl ?? undefined;
+      return settledCredential("custom-openai", { apiKey: "", baseUrl }).baseUrl ?? "";
+    },
+  });
   const deviceUsage = new DeviceUsage(database);
   const files = new WorkspaceFileService(
     (threadId) => workspaces.forThread(threadId),
@@ -73,6 +83,7 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
   );
   const pricing = new RunPricing({ database, catalog: prices });
   const goals = new LocalGoals(database);
+  const wakeups = new LocalThreadWakeups(database);
   const forumMentions = new LocalForumMentions(database);
   const forum = new LocalForum(database, forumMentions);
   const forumAttachments = new ForumAttachments(database, log);
@@ -117,7 +128,7 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     pricing,
     spend,
     apiCredentials: new ApiCredentials({
-      store: new ApiCredentialStore(database),
+      store: apiCredentials,
       beforeUse: (provider) => spend.assertCanStart(`api:${provider}/budget-check`),
       ...(keychain.unlockApiCredential && { unlock: keychain.unlockApiCredential }),
       usage: deviceUsage,
@@ -149,7 +160,7 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     webArtifacts,
     produced: new ProducedAttachments(database),
     goals,
-    wakeups: new LocalThreadWakeups(database),
+    wakeups,
     savedPrompts: new SavedPrompts(database),
     skills: new Skills(database),
     todos: new LocalTodos(database, log),
@@ -164,6 +175,7 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
       runs,
       threads,
       goals,
+      wakeups,
       forum,
       forumMentions,
       forumAttachments,

@@ -53,6 +53,14 @@ test.each([
   expect(prices.price({ value, modelId: "", runsModel })).toEqual(price);
 });
 
+test("a service that the catalog does not list sells at most for what its model costs elsewhere", async () => {
+  const prices = new PriceCatalog({ settings: new Settings(await temporaryDatabase()) });
+  const dear = { models: { "gpt-9": { id: "gpt-9", cost: { input: 3 } } } };
+  await prices.refreshIfStale(async () => ({ ...MODEL_CATALOG, groq: dear }), never);
+  const input = (engineId: string) => prices.rates({ engineId, model: "" })?.input;
+  expect([input("api:custom/gpt-9"), input("api:custom/unheard")]).toEqual([3, undefined]);
+});
+
 test("a device that was never online has models, and gets the present ones as soon as it can", async () => {
   setClock(CATALOG_DAY);
   const settings = new Settings(await temporaryDatabase());

@@ -14,6 +14,7 @@ import type { Log } from "#lib/log.ts";
 import { parseClaudeCodeEngineId } from "#shared/engines/claude-code-engine-id.ts";
 import { parseCodexEngineId } from "#shared/engines/codex-engine-id.ts";
 import { parseApiEngineId, runEngineFamily } from "#shared/engines/engine-id.ts";
+import { ownServerModelId } from "#shared/engines/own-server-model.ts";
 import { timeLimit } from "#shared/time-limit.ts";
 import { quietLog } from "../base/log.ts";
 import type { Settings } from "../storage/settings.ts";
@@ -141,6 +142,7 @@ export class PriceCatalog {
 
   /** What a model of the picker costs; undefined where that is not known. */
   price({ value, modelId, runsModel }: { value: string; modelId: string; runsModel?: string | undefined }) {
+    if (ownServerModelId(value) !== null) return undefined;
     const rates = this.rates({ engineId: value, model: runsModel ?? modelId });
     if (rates?.input === undefined && rates?.output === undefined) return undefined;
     const { input, output, cacheRead: cachedInput } = rates;
@@ -194,9 +196,16 @@ export class PriceCatalog {
         return this.apiModel("openai", model) ?? this.apiModel("openai", modelNamed(engineId, parseCodexEngineId));
       default: {
         const named = parseApiEngineId(engineId);
-        return named && this.apiModel(named.provider, named.modelId);
+        return named ? this.apiModel(named.provider, named.modelId) : this.#dearest(ownServerModelId(engineId));
       }
     }
+  }
+
+  /** A service that the catalog does not know may sell a model that it does, for no more than the dearest of them. */
+  #dearest(modelId: string | null): CatalogModel | null {
+    const sold = (this.#catalog()?.models ?? []).filter((model) => model.modelId === modelId);
+    const price = ({ metadata: { cost } }: CatalogModel) => cost.input ?? 0;
+    return sold.toSorted((a, b) => price(b) - price(a))[0] ?? null;
   }
 
   #claudeModel(model: string): CatalogModel | null {

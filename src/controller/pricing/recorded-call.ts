@@ -29,6 +29,9 @@ export type RecordedCall = {
   workerId: string | null;
 };
 
+/** Stands among the agents on API keys for the person's own server, where that is a service on the internet. */
+export const OWN_SERVER = "custom-openai";
+
 /** The engine and the model of a run, for calls that name none, and the agents that work on API keys in it. */
 export type RunModel = {
   engineId: string | null;
@@ -129,8 +132,7 @@ function payerOf(
   credentialKind: string | null,
   { agentsOnApiKey = [] }: RunModel,
 ): CostBasis {
-  // Nobody tells a price for the person's own server.
-  if (ownServerModelId(engineId) !== null) return "local";
+  if (ownServerModelId(engineId) !== null) return agentsOnApiKey.includes(OWN_SERVER) ? "api-key" : "local";
   const served = providerOfEngine(engineId) ?? provider;
   if (credentialKind === "api-key" || (credentialKind === null && agentsOnApiKey.includes(served))) return "api-key";
   if (["ollama", "marlow", "custom-openai"].includes(served)) return "local";

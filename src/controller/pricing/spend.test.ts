@@ -29,6 +29,7 @@ async function withSpend() {
     end,
     device: new DeviceUsage(database),
     spend: new DeviceSpend({ database, settings, catalog }),
+    hosted: new DeviceSpend({ database, settings, catalog, ownServer: () => "https://models.example.com/v1" }),
     /** Records a call of a new run, which has ended unless it is said to be at work. */
     call(engineId: string, { status = "complete", ended = true, inputTokens = M, ...more }: CallDetails = {}) {
       const model = engineId.split("/").at(-1)!.replace("codex:", "");
@@ -84,7 +85,7 @@ test("the overview sums up calls by day, month, provider and project", async () 
 
 test("a budget pauses new paid work alone, when it is spent or may be", async () => {
   setClock("2026-02-28T12:00:00Z");
-  const { call, end, spend } = await withSpend();
+  const { call, end, hosted, spend } = await withSpend();
   const refusal = (engineId = API) => {
     try {
       spend.assertCanStart(engineId);
@@ -110,6 +111,7 @@ test("a budget pauses new paid work alone, when it is spent or may be", async ()
   expect(refusal()).toBe(reached("monthly", "2.00"));
   const free = ["codex:gpt-9", "api:custom-openai/a", "api:custom/a", ""];
   expect(free.map((engineId) => refusal(engineId))).toEqual(free.map(() => null));
+  expect(hosted.whyNotStart("api:custom/a")).toBe(reached("monthly", "2.00"));
   expect(refusal("api:elevenlabs/budget-check")).toBe(reached("monthly", "2.00"));
   expect(spend.whyNotStart("codex:gpt-9", { paid: true })).toBe(reached("monthly", "2.00"));
 

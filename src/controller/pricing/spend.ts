@@ -1,5 +1,6 @@
 import type { SpendBudgets, SpendGroup, SpendOverview, SpendTotals } from "#ipc/usage.ts";
 import { spendBudgetsSchema } from "#ipc/usage.ts";
+import { isPublicServer } from "#lib/network/public-address.ts";
 import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import { providerOfEngine } from "#shared/engines/engine-id.ts";
 import { ownServerModelId } from "#shared/engines/own-server-model.ts";
@@ -20,18 +21,28 @@ export class SpendBudgetExceeded extends Error {
   override readonly name = "SpendBudgetExceeded";
 }
 
+type SpendOptions = {
+  database: Database;
+  settings: Settings;
+  catalog: Pick<PriceCatalog, "rates">;
+  /** Where the server answers whose address the person saved with a key; an empty text for none. */
+  ownServer?: () => string;
+};
+
 /** What this device spends on models, and the person's budgets for it. Days and months are those of UTC. */
 export class DeviceSpend {
   readonly #ledger: UsageLedger;
   readonly #paidCalls: PaidCalls;
   readonly #settings: Settings;
   readonly #catalog: Pick<PriceCatalog, "rates">;
+  readonly #ownServer: () => string;
 
-  constructor(options: { database: Database; settings: Settings; catalog: Pick<PriceCatalog, "rates"> }) {
+  constructor(options: SpendOptions) {
     this.#ledger = new UsageLedger(options.database);
     this.#paidCalls = new PaidCalls(this.#ledger);
     this.#settings = options.settings;
     this.#catalog = options.catalog;
+    this.#ownServer = options.ownServer ?? (() => "");
   }
 
   async overview(): Promise<SpendOverview> {
@@ -60,15 +71,21 @@ export class DeviceSpend {
 
   /**
    * Refuses new paid work while a budget is spent, or while it is not known whether it is. What has begun goes on, and
-   * models on a subscription, on this machine or on the person's own server always may.
+   * models on a subscription, on this machine or in its network always may.
    */
   assertCanStart(engineId: string): void {
     const reason = this.whyNotStart(engineId);
     if (reason !== null) throw new SpendBudgetExceeded(reason);
   }
 
+  /** Whether the person pays for a model by the token, as far as its engine tells. */
+  isPaid(engineId: string): boolean {
+    if (ownServerModelId(engineId) !== null) return isPublicServer(this.#ownServer());
+    return providerOfEngine(engineId) === "api";
+  }
+
   /** Why paid work may not start now, or null. The caller may know that an agent works on an API key. */
-  whyNotStart(engineId: string, { paid = isPaid(engineId) }: { paid?: boolean } = {}): string | null {
+  whyNotStart(engineId: string, { paid = this.isPaid(engineId) }: { paid?: boolean } = {}): string | null {
     const { dailyUsd, monthlyUsd } = this.#budgets();
     if (!paid || (dailyUsd === null && monthlyUsd === null)) return null;
     const now = new Date().toISOString();
@@ -162,6 +179,5 @@ export class DeviceSpend {
 const callsWithin = (calls: readonly SpendCall[], from: string, to: string) =>
   calls.flatMap((call) => callWithin(call, from, to) ?? []);
 
-const isPaid = (engineId: string) => providerOfEngine(engineId) === "api" && ownServerModelId(engineId) === null;
 const dayOf = (instant: string) => instant.slice(0, "2026-01-01".length);
 const monthOf = (instant: string) => instant.slice(0, "2026-01".length);

@@ -1,21 +1,12 @@
 import { lookup } from "node:dns/promises";
-import { BlockList, isIP, type LookupFunction } from "node:net";
+import { isIP, type LookupFunction } from "node:net";
 import { z } from "zod";
+import { isPublicAddress } from "#lib/network/public-address.ts";
 import type { ControllerChannel } from "../controller-channel.ts";
 
 export type Address = { address: string; family: number };
 /** Where to connect for a URL. Apps on this machine have certificates that only the person's browsers know. */
 export type Reachable = { addresses: Address[]; isOwn: boolean };
-
-/** Networks that no public page lies in: this machine, its neighbours, and what has a special meaning. */
-const OWN_NETWORKS = new BlockList();
-for (const network of [
-  ...["0.0.0.0/8", "10.0.0.0/8", "100.64.0.0/10", "127.0.0.0/8", "169.254.0.0/16", "172.16.0.0/12", "192.0.0.0/24"],
-  ...["192.168.0.0/16", "198.18.0.0/15", "224.0.0.0/3", "::/127", "fc00::/7", "fe80::/9", "ff00::/8"],
-]) {
-  const [prefix = "", bits] = network.split("/");
-  OWN_NETWORKS.addSubnet(prefix, Number(bits), prefix.includes(":") ? "ipv6" : "ipv4");
-}
 
 /** A server may listen at either of them. */
 const THIS_MACHINE: Address[] = [
@@ -47,7 +38,7 @@ export class ReachableAddresses {
   async find(url: URL, origins: readonly string[] = [url.origin]): Promise<Reachable> {
     const host = url.hostname.replace(/^\[|\]$/g, "");
     const addresses = await addressesOf(host);
-    if (addresses.every(isPublic)) return { addresses, isOwn: false };
+    if (addresses.every(({ address }) => isPublicAddress(address))) return { addresses, isOwn: false };
     const isHere = addresses.every(({ address }) => /^127\.|^::1$/.test(address));
     if ((isHere && this.#reachesThisMachine) || (await this.#isPreview(origins))) return { addresses, isOwn: true };
     // Inside its container an app has another address, which is the one that an agent tries first.
@@ -82,8 +73,4 @@ async function addressesOf(host: string): Promise<Address[]> {
   if (/(?:^|\.)localhost$/i.test(host)) return THIS_MACHINE;
   const family = isIP(host);
   return family ? [{ address: host, family }] : lookup(host, { all: true });
-}
-
-function isPublic({ address, family }: Address): boolean {
-  return !OWN_NETWORKS.check(address, family === 6 ? "ipv6" : "ipv4");
 }

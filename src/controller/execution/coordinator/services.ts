@@ -28,7 +28,7 @@ export type ModelGate =
   | {
       ok: true;
       provider: string;
-      option: { modelId: string; label?: string };
+      option: { modelId: string; label?: string; value?: string };
       runtime: { localModels?: Record<string, LocalModel>; billing?: "api-key" };
     }
   | { ok: false; message: string };

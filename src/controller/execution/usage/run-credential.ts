@@ -1,4 +1,7 @@
 import { parseApiEngineId } from "#shared/engines/engine-id.ts";
+import { ownServerModelId } from "#shared/engines/own-server-model.ts";
+import { OWN_SERVER } from "../../pricing/recorded-call.ts";
+import type { DeviceSpend } from "../../pricing/spend.ts";
 import type { Usage } from "../../pricing/usage.ts";
 import type { ReadyModel } from "../coordinator/services.ts";
 
@@ -19,7 +22,7 @@ export function recordRunCredential(
 ): void {
   const account =
     provider === "api"
-      ? { credentialKind: "api-key", provider: parseApiEngineId(engineId)?.provider ?? "custom-openai" }
+      ? { credentialKind: "api-key", provider: parseApiEngineId(engineId)?.provider ?? OWN_SERVER }
       : agentsOnApiKey.includes(provider)
         ? { credentialKind: "api-key", provider }
         : { credentialKind: "desktop-local", provider, providerCost: 0 };
@@ -31,7 +34,12 @@ export function recordRunCredential(
   });
 }
 
-/** Which of the models' agents run on an API key. */
-export function agentsOnApiKeyOf(models: readonly Pick<ReadyModel, "provider" | "runtime">[]): string[] {
-  return models.flatMap(({ provider, runtime }) => (runtime.billing === "api-key" ? [provider] : []));
+type UsableModel = Pick<ReadyModel, "provider" | "runtime"> & { option: { value?: string } };
+
+/** Which of the models' agents run on an API key, and the person's own server where that is paid for. */
+export function agentsOnApiKeyOf(models: readonly UsableModel[], spend: Pick<DeviceSpend, "isPaid">): string[] {
+  return models.flatMap(({ option: { value = "" }, provider, runtime }) => {
+    if (runtime.billing === "api-key") return [provider];
+    return ownServerModelId(value) !== null && spend.isPaid(value) ? [OWN_SERVER] : [];
+  });
 }

@@ -251,6 +251,19 @@ test("the latest changed pages come first, whatever happens to others", async ()
   expect((await wiki.search({})).map(({ path }) => path)).toEqual(["d", "b", "c"]);
 });
 
+test("a page that can't be read is not told as one that does not exist", async () => {
+  const { git, repository, save, wiki } = await openWiki();
+  await save("docs/notes", "One");
+  const { page } = (await wiki.read({ path: "docs/notes" }))!;
+  const base = page.source_commit;
+  expect(await wiki.readVersion({ scope: { kind: "org" }, path: "none", revision: base })).toBeNull();
+  await save("docs/notes", "Two");
+  const folder = git("rev-parse", "main:pages/docs");
+  rmSync(join(repository, "objects", folder.slice(0, 2), folder.slice(2)));
+  await expect(wiki.read({ path: "docs/notes" })).rejects.toThrow("Wiki storage failed");
+  expect(await wiki.readVersion({ scope: { kind: "org" }, path: "docs/notes", revision: base })).toBe("One");
+});
+
 test("without git nothing is lost, and the wiki begins once it is there", async () => {
   const database = await temporaryDatabase();
   const wiki = new LocalWiki(database, () => {});

@@ -85,6 +85,9 @@ export async function wikiGit(folder: string, argv: readonly string[], identity?
 
 /** A file of the repository as it was at a revision, or null when there was none. */
 export async function wikiGitBlob(repository: string, revision: string, file: string): Promise<Buffer | null> {
-  const { bytes, exitCode } = await run(repository, ["cat-file", "blob", `${revision}:${file}`]);
-  return exitCode === 0 ? bytes : null;
+  const { bytes, exitCode, stderr } = await run(repository, ["cat-file", "blob", `${revision}:${file}`]);
+  if (exitCode === 0) return bytes;
+  // Git says the same of a file that is not there and of one whose folder is lost.
+  if (!(await wikiGit(repository, ["ls-tree", "--name-only", revision, "--", file]))) return null;
+  throw new WikiGitError("Wiki storage failed (git cat-file).", { stderr, code: exitCode });
 }

@@ -70,6 +70,17 @@ export class WikiRepositories {
     return revision;
   }
 
+  /** Whether the space was ever at a revision. */
+  async has(spaceId: string, revision: string): Promise<boolean> {
+    try {
+      await wikiGit(this.#path(spaceId), ["cat-file", "-e", `${revision}^{commit}`]);
+      return true;
+    } catch (error) {
+      if (error instanceof WikiGitError && error.code !== null) return false;
+      throw error;
+    }
+  }
+
   readFile(spaceId: string, revision: string, file: string): Promise<Buffer | null> {
     return wikiGitBlob(this.#path(spaceId), revision, file);
   }

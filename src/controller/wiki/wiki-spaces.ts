@@ -140,6 +140,8 @@ export class WikiSpaces implements WikiStorage {
   }
 
   async readFile({ id }: WikiSpace, revision: WikiRevision, file: string): Promise<string | null> {
+    // Whoever asks for another than the head may name one that never was.
+    if (revision !== this.#index.state(id).head && !(await this.#repositories.has(id, revision))) return null;
     return (await this.#repositories.readFile(id, revision, file))?.toString() ?? null;
   }
 
@@ -171,11 +173,14 @@ export class WikiSpaces implements WikiStorage {
     return this.#index.backlinks(id, path);
   }
 
-  /** The images with their bytes. One that is not on record, or not there any more, is left out. */
+  /** The images with their bytes. One that is not on record, or can't be read, is left out. */
   async assets({ id: spaceId }: WikiSpace, revision: WikiRevision, paths: readonly string[]) {
     const images: WikiRead["assets"] = [];
     for (const { id, path, mime_type } of this.#index.assets(spaceId, paths)) {
-      const bytes = await this.#repositories.readFile(spaceId, revision, path);
+      const bytes = await this.#repositories.readFile(spaceId, revision, path).catch((error: unknown) => {
+        this.#log(`Could not read the wiki image ${path}.`, error);
+        return null;
+      });
       if (bytes)
         images.push({
           id,

@@ -186,6 +186,18 @@ test("money that is spent, reserved or unknown holds reviews up, but not the per
   expect(why()).toBeNull();
 });
 
+test("a turn that was stopped before its model was asked anything holds nothing up", async () => {
+  const { allow, begin, scopeKey, send, sqlite, tarnAutonomy } = await temporaryTarn();
+  allow({});
+  await send("Go");
+  const run = begin();
+  const why = (status: string) => {
+    sqlite.prepare("UPDATE runs SET status = ?, engine_dispatch_key = 'sent' WHERE id = ?").run(status, run);
+    return tarnAutonomy.assertCycleAllowed(scopeKey, "human");
+  };
+  expect([why("cancelled"), why("error"), why("done")]).toEqual([null, null, expect.stringMatching("unknown prices")]);
+});
+
 test("what waits in a removed project goes on when its folder is opened again", async () => {
   const { allow, begin, pass, projectId, scopeKey, send, sqlite, tarnAutonomy } = await temporaryTarn();
   const remove = (at: string | null) => sqlite.prepare("UPDATE projects SET removed_at = ?").run(at);

@@ -3,7 +3,6 @@ import type { TarnAutonomyView } from "#ipc/tarn-autonomy.ts";
 import { MOCK_PREFIX } from "#shared/engines/engine-id.ts";
 import { OWN_SERVER_ENGINE_PREFIX } from "#shared/engines/own-server-model.ts";
 import { LOCAL_MODEL_ENGINE_PREFIX } from "#shared/engines/public-engine-id.ts";
-import { hasEnded } from "#shared/product/run-status.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import { IS_LIVE_GOAL } from "../goals/goal-rows.ts";
@@ -125,7 +124,8 @@ export class TarnAutonomyBudget {
           Math.max(this.#costs.get(id) ?? 0, paid.get(id)?.billableCost ?? 0, receipts?.costUsd ?? 0),
         );
       const isFree = FREE_ENGINES.some((prefix) => engineId?.startsWith(prefix));
-      const isSilent = !receipts && wasDispatched === 1 && hasEnded(status) && !isFree;
+      // Each call is on record before the model is asked, so one that ended otherwise cost nothing.
+      const isSilent = !receipts && wasDispatched === 1 && status === "done" && !isFree;
       if (receipts?.unknownCosts || isSilent) unknown.add(id);
     }
     return unknown;

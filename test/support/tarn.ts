@@ -7,6 +7,7 @@ import { ForumAttachments } from "../../src/controller/storage/forum/attachments
 import { LocalGoals } from "../../src/controller/storage/goals/goals.ts";
 import { openTarnStores } from "../../src/controller/storage/tarn/open-tarn-stores.ts";
 import type { Commission } from "../../src/controller/storage/tarn/worker-contracts.ts";
+import { LocalThreadWakeups } from "../../src/controller/storage/thread-wakeups.ts";
 import { temporaryForum } from "./forum.ts";
 import { setClock } from "./model-catalog.ts";
 
@@ -18,12 +19,14 @@ export async function temporaryTarn() {
   const stores = await temporaryForum();
   const { clock, database, forum, mentions, projectId, runs } = stores;
   const goals = new LocalGoals(database);
+  const wakeups = new LocalThreadWakeups(database);
   /** In dollars; null for one that nobody can tell. */
   const costs = new Map<string, number | null>();
   const known = (ids: readonly string[]) => ids.filter((id) => costs.has(id));
   const tarnStores = openTarnStores({
     ...stores,
     goals,
+    wakeups,
     forumMentions: mentions,
     forumAttachments: new ForumAttachments(database, () => {}),
     prices: {
@@ -52,6 +55,7 @@ export async function temporaryTarn() {
     ...stores,
     ...tarnStores,
     goals,
+    wakeups,
     costs,
     scope,
     scopeKey,
@@ -90,6 +94,7 @@ export async function temporaryTarn() {
       return stores.start(
         { intent },
         {
+          kind: "tarn-work",
           accepted: (threadId) =>
             tarnWorkers.register({
               callerRunId,

@@ -3,6 +3,7 @@ import type { Log } from "#lib/log.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
 import { WORKER_BOT_SLUG } from "../storage/runs/run-kinds.ts";
 import type { Runs } from "../storage/runs/runs.ts";
+import type { LocalTarn } from "../storage/tarn/local-tarn.ts";
 import type { Thread } from "../storage/threads/thread.ts";
 import type { Threads } from "../storage/threads/threads.ts";
 import type { Admission } from "./admission.ts";
@@ -19,6 +20,7 @@ type ThreadArchiveOptions = {
   log: Log;
   runs: Runs;
   threads: Threads;
+  tarn: Pick<LocalTarn, "markUserStopped">;
   listeners: Pick<Listeners, "notifyChanged">;
 };
 
@@ -34,12 +36,13 @@ export class ThreadArchive {
 
   /** Archives the thread and stops its runs, or restores it. Without `cancel` a thread with live runs stays as it is. */
   async setArchived(threadId: string, value: boolean, cancel?: CancelRun): Promise<Thread> {
-    const { listeners, runs, threads } = this.#options;
+    const { listeners, runs, tarn, threads } = this.#options;
     if (value && !cancel && runs.liveIds(threadId).length > 0) {
       throw new Error(
         "This thread has a run in progress and runs cannot be stopped right now. Restart Tarnwick, then archive it.",
       );
     }
+    if (value && !threads.isAtRest(threadId)) tarn.markUserStopped(threadId);
     const thread = threads.setArchived(threadId, value);
     if (value && cancel) this.#stopping.set(threadId, { cancel, told: new Set() });
     else this.#stopping.delete(threadId);

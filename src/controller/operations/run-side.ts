@@ -6,7 +6,6 @@ import { saveRunSandboxSecretInput } from "#ipc/sandbox-secrets.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { NARRATION_VOICES } from "#shared/product/narration.ts";
 import { MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
-import { hasEnded } from "#shared/product/run-status.ts";
 import { githubCliStatus } from "../delivery/github-cli.ts";
 import { runQueueStatus } from "../execution/coordinator/run-queue-status.ts";
 import { goalOperations } from "../execution/goal-operations.ts";
@@ -36,11 +35,7 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
 
   // Runs, answers and steering
   cancelRun: executionEntry(run, (execution, { runId }) => {
-    const { runs, tarn } = execution.controller;
-    const stopped = runs.find(runId);
-    // A side question is no work of the thread.
-    if (stopped && !hasEnded(stopped.status) && (stopped.parentRunId || !stopped.botSlug))
-      tarn.markUserStopped(stopped.threadId);
+    execution.controller.tarn.runStopped(runId);
     return execution.cancelRun(runId);
   }),
   repeatRun: whileOpen("runs.repeat", ({ controller }, { runId }) => ({ runId: controller.repeat(runId) })),

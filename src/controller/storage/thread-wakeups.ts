@@ -115,6 +115,11 @@ export class LocalThreadWakeups {
     return this.#end("thread_id = :threadId AND kind = 'wakeup'", { threadId, reason });
   }
 
+  /** Ends all that is still to come on the thread. */
+  cancelAll(threadId: string, reason: string): void {
+    this.#end("thread_id = :threadId", { threadId, reason });
+  }
+
   /** Whether the thread got a prompt from the person after that time. */
   personPromptedSince(threadId: string, since: string): boolean {
     const prompt = `SELECT 1 FROM runs

@@ -47,7 +47,6 @@ type TarnRoutesOptions = {
     | "tarnTurns"
     | "tarnWorkers"
     | "threads"
-    | "wakeups"
   >;
   /** Stops a run of any kind. */
   cancelRun(runId: string): Promise<unknown>;
@@ -91,7 +90,7 @@ function isTool(name: string): name is keyof typeof tarnToolArgs {
 }
 
 function tarnTools({ cancelRun, controller }: TarnRoutesOptions): Tools {
-  const { database, forum, projects, runs, tarn, tarnAutonomy, tarnScopes, tarnTurns, tarnWorkers, threads, wakeups } =
+  const { database, forum, projects, runs, tarn, tarnAutonomy, tarnScopes, tarnTurns, tarnWorkers, threads } =
     controller;
 
   /** A thread that the turn may read. */
@@ -201,7 +200,6 @@ function tarnTools({ cancelRun, controller }: TarnRoutesOptions): Tools {
       if (runs.listPrompts(threadId).at(-1)?.id !== expectedLatestRunId)
         throw new TarnRefused("This thread has newer direction. Read it again before stopping it.");
       tarnWorkers.stop(threadId);
-      for (const { id } of wakeups.pending(threadId)) wakeups.cancel(id, { reason: "Tarn stopped this work" });
       const live = runs.liveIds(threadId);
       for (const runId of live) await cancelRun(runId);
       controller.notifyChanged(threadId);

@@ -5,6 +5,7 @@ import { IS_WORKER_AT_WORK, type TarnAutonomyBudget, type TarnBudget } from "./b
 import type { RunningCycle, TarnCycles } from "./cycles.ts";
 import { TarnRefused } from "./refused.ts";
 import type { TarnTurn, TurnOrigin } from "./turn-queue.ts";
+import { IS_AFTER_WORK } from "./workstreams.ts";
 
 /** Less does not pay for a review. */
 const LEAST_REMAINING_USD = 0.1;
@@ -110,8 +111,9 @@ export class TarnAdmission {
     const { budget, settings } = this.#options;
     const worker = this.#sqlite
       .prepare(
-        `SELECT scope_key AS scopeKey, goal.budget_usd AS budgetUsd, goal.started_at AS startedAt
-         FROM tarn_workstreams AS worker LEFT JOIN thread_goals AS goal ON goal.id = goal_id
+        `SELECT scope_key AS scopeKey, iif(${IS_AFTER_WORK}, NULL, goal.budget_usd) AS budgetUsd,
+           goal.started_at AS startedAt
+         FROM tarn_workstreams AS worker JOIN runs ON runs.id = :id LEFT JOIN thread_goals AS goal ON goal.id = goal_id
          WHERE worker.thread_id = :threadId AND (stopped = 0 AND review_state = 'open' OR EXISTS (
            SELECT 1 FROM thread_wakeups WHERE thread_id = :threadId AND last_run_id = :id
              AND created_at < coalesce(worker.resolved_at, worker.dismissed_at, user_stopped_at, goal.ended_at)))`,

@@ -5,6 +5,7 @@ import type { LocalForumMentions } from "../forum/mentions.ts";
 import type { LocalGoals } from "../goals/goals.ts";
 import type { Projects } from "../projects.ts";
 import type { Runs } from "../runs/runs.ts";
+import type { LocalThreadWakeups } from "../thread-wakeups.ts";
 import type { Threads } from "../threads/threads.ts";
 import { LocalTarnAutonomy } from "./autonomy.ts";
 import type { RunPrices } from "./budget.ts";
@@ -21,6 +22,7 @@ type TarnGround = {
   runs: Runs;
   threads: Threads;
   goals: LocalGoals;
+  wakeups: LocalThreadWakeups;
   forum: LocalForum;
   forumMentions: LocalForumMentions;
   forumAttachments: ForumAttachments;

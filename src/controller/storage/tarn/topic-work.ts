@@ -121,16 +121,12 @@ export class TopicWork {
     };
   }
 
-  #status({ stopped, reviewState, reviewedRunId }: Workstream, thread: ThreadRow): TarnWorkstream["status"] {
-    const { goesOn, latestRun } = thread;
+  #status({ stopped, reviewState }: Workstream, { goesOn, latestRun }: ThreadRow): TarnWorkstream["status"] {
     if (reviewState === "dismissed" || stopped) return "dismissed";
-    if (reviewState === "resolved" && latestRun && !goesOn) {
-      // The review names the newest prompt, which the main run may have taken in.
-      const reviewed = reviewedRunId && this.#options.runs.find(reviewedRunId);
-      if (reviewed && (reviewed.parentRunId ?? reviewed.id) === latestRun.id) return "accepted";
-    }
     if (latestRun?.pendingAsk) return "awaiting_input";
     if (goesOn) return "running";
+    // Whatever the person has asked there since is theirs, and needs no further review.
+    if (reviewState === "resolved") return "accepted";
     return latestRun?.status === "done" ? "ready_for_review" : "needs_attention";
   }
 

@@ -1,13 +1,15 @@
 import { COORDINATOR_BOT } from "#lib/bots/coordination-agents.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
+import { IS_LIVE } from "../runs/run-kinds.ts";
+import type { LocalThreadWakeups } from "../thread-wakeups.ts";
 import type { LocalTarnAutonomy } from "./autonomy.ts";
 import type { TarnClock } from "./clock.ts";
 import { TarnRefused } from "./refused.ts";
 import type { ScopeTopics } from "./scope-topics.ts";
 import type { TarnScopes } from "./scopes.ts";
 import type { TarnTurn, TurnQueue } from "./turn-queue.ts";
-import { selectWorkstreams } from "./workstreams.ts";
+import { IS_AFTER_WORK, selectWorkstreams } from "./workstreams.ts";
 
 export type TurnAuthorityOptions = {
   database: Database;
@@ -15,6 +17,7 @@ export type TurnAuthorityOptions = {
   topics: ScopeTopics;
   turns: TurnQueue;
   autonomy: LocalTarnAutonomy;
+  wakeups: LocalThreadWakeups;
   clock: TarnClock;
 };
 
@@ -64,11 +67,33 @@ export class TurnAuthority {
       );
   }
 
-  /** Notes that the person cancelled a worker's run. */
+  /**
+   * Notes it when the person stops a worker's work with a run. Call it before that run is cancelled. What only waits behind
+   * other work is taken back and stops nothing, and what they ask there by themselves after the work is their own.
+   */
+  runStopped(runId: string): void {
+    const work = this.#sqlite
+      .prepare(
+        `SELECT runs.thread_id AS threadId FROM runs JOIN tarn_workstreams AS worker USING (thread_id)
+           LEFT JOIN thread_goals AS goal ON goal.id = goal_id
+         WHERE runs.id = ? AND parent_run_id IS NULL AND bot_slug IS NULL AND ${IS_LIVE} AND NOT ${IS_AFTER_WORK}
+           AND (status <> 'queued' OR purpose <> 'prompt' AND NOT EXISTS (
+             SELECT 1 FROM runs AS other WHERE other.thread_id = worker.thread_id AND other.id <> runs.id AND other.${IS_LIVE}))`,
+      )
+      .get(runId);
+    if (work) this.markUserStopped(work["threadId"] as string);
+  }
+
+  /** Notes that the person stopped a worker, unless its work is over and done with. */
   markUserStopped(threadId: string): void {
-    const { clock, topics } = this.#options;
-    const [worker] = selectWorkstreams(this.#sqlite, "thread_id = ?", threadId);
+    const { clock, topics, wakeups } = this.#options;
+    const [worker] = selectWorkstreams(
+      this.#sqlite,
+      "thread_id = ? AND stopped = 0 AND review_state = 'open'",
+      threadId,
+    );
     if (!worker) return;
+    wakeups.cancelAll(threadId, "you stopped this work");
     this.#sqlite
       .prepare("UPDATE tarn_workstreams SET stopped = 1, user_stopped_at = ?, stop_human_post_id = ? WHERE id = ?")
       .run(clock.instant(), topics.newestHumanPostId(worker.topicId), worker.id);

@@ -6,6 +6,7 @@ import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import type { LocalGoals } from "../goals/goals.ts";
 import type { Runs } from "../runs/runs.ts";
+import type { LocalThreadWakeups } from "../thread-wakeups.ts";
 import type { Threads } from "../threads/threads.ts";
 import type { LocalTarnAutonomy } from "./autonomy.ts";
 import type { TarnClock } from "./clock.ts";
@@ -39,6 +40,7 @@ export type WorkerContractsOptions = {
   goals: LocalGoals;
   runs: Runs;
   threads: Threads;
+  wakeups: LocalThreadWakeups;
   clock: TarnClock;
 };
 
@@ -113,9 +115,10 @@ export class WorkerContracts {
 
   /** Calls a worker off. Its runs are the caller's to cancel. */
   stop(threadId: string): void {
-    const { database, goals } = this.#options;
+    const { database, goals, wakeups } = this.#options;
     database.atomically(() => {
       this.#sqlite.prepare("UPDATE tarn_workstreams SET stopped = 1 WHERE thread_id = ?").run(threadId);
+      wakeups.cancelAll(threadId, "Tarn stopped this work");
       const goal = goals.live(threadId);
       if (goal) goals.markState(goal.id, "unmet", "user_stopped");
     });

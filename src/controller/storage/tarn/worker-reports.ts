@@ -132,12 +132,14 @@ export class WorkerReports {
     return ` Its goal is ${GOAL_ENDS[goal.state]}${goal.stopReason ? ` (${goal.stopReason})` : ""}.`;
   }
 
-  /** Looks at the runs of workers alone: there are many others. */
+  /**
+   * What comes after the review is no work of Tarn's any more. Looks at the runs of workers alone: there are many others.
+   */
   #unreported(condition: string, ...values: string[]): { id: string; threadId: string }[] {
     return this.#sqlite
       .prepare(
         `SELECT runs.id, runs.thread_id AS threadId FROM tarn_workstreams AS worker CROSS JOIN runs ON runs.thread_id = worker.thread_id
-         WHERE stopped = 0 AND ${IS_WORK} AND ${IS_ENDED} ${condition}
+         WHERE stopped = 0 AND (review_state = 'open' OR runs.id = reviewed_run_id) AND ${IS_WORK} AND ${IS_ENDED} ${condition}
            AND NOT EXISTS (SELECT 1 FROM tarn_worker_outcomes WHERE workstream_id = worker.id AND run_id = runs.id)
          ORDER BY ${RUN_ORDER}, submitted_at, runs.rowid`,
       )

@@ -6,6 +6,7 @@ import type { Database } from "../database.ts";
 import type { LocalGoals } from "../goals/goals.ts";
 import type { Run } from "../runs/run.ts";
 import type { Runs } from "../runs/runs.ts";
+import type { LocalThreadWakeups } from "../thread-wakeups.ts";
 import type { Thread } from "../threads/thread.ts";
 import type { Threads } from "../threads/threads.ts";
 import type { TarnClock } from "./clock.ts";
@@ -42,6 +43,7 @@ export type WorkerResultsOptions = {
   goals: LocalGoals;
   runs: Runs;
   threads: Threads;
+  wakeups: LocalThreadWakeups;
   clock: TarnClock;
 };
 
@@ -131,7 +133,7 @@ export class WorkerResults {
 
   /** Accepts a worker's result, or drops the work. */
   review(actor: WorkerActor, { threadId, expectedLatestRunId, action, reason }: Review): ReviewResult {
-    const { clock, database, goals, runs } = this.#options;
+    const { clock, database, goals, runs, wakeups } = this.#options;
     return database.transaction(() => {
       const { readerId, worker } = this.owned(actor, threadId);
       const newest = runs.listPrompts(threadId).at(-1);
@@ -147,7 +149,10 @@ export class WorkerResults {
       if (worker.reviewState !== "open") throw new TarnRefused("This workstream has already been reviewed.");
 
       if (state === "resolved") this.#assertAchieved(worker, newest);
-      else goals.clear(threadId);
+      else {
+        goals.clear(threadId);
+        wakeups.cancelAll(threadId, "this work is not needed any more");
+      }
       const now = clock.instant();
       this.#sqlite
         .prepare(
@@ -176,10 +181,9 @@ export class WorkerResults {
       );
     const goal = goalId ? goals.find(goalId) : null;
     if (!goal) return;
+    // What was asked there since undoes no proof: whoever accepts the work has read that, too.
     const isProven =
-      goal.state === "achieved" &&
-      goal.criteria.length > 0 &&
-      goal.criteria.every(({ status, lastCheckedRunId }) => status === "proven" && lastCheckedRunId === result.id);
+      goal.state === "achieved" && goal.criteria.length > 0 && goal.criteria.every(({ status }) => status === "proven");
     if (!isProven)
       throw new TarnRefused(
         "The work contract is not verified. Resolve its acceptance criteria through goal verification or human criterion review first.",

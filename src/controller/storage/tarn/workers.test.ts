@@ -1,7 +1,7 @@
+import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import { temporaryTarn } from "#test/tarn.ts";
 import type { Run } from "../runs/run.ts";
-import { LocalThreadWakeups } from "../thread-wakeups.ts";
 
 /** Tarn in the middle of a turn, with a worker that the turn commissioned. */
 async function withWorker(title = "Job") {
@@ -95,7 +95,7 @@ test("only the run of a live turn acts, and only in its own project", async () =
 });
 
 test("a result is read before it is accepted, and accepted once it is proven", async () => {
-  const { holds, person, prove, review, set, submit, tarn, tarnWorkers, topicId, worker } = await withWorker();
+  const { person, prove, review, set, submit, tarn, tarnWorkers, topicId, worker } = await withWorker();
   tarnWorkers.read(person, worker.threadId);
   set(worker, "done");
   expect(() => review(worker)).toThrow("Read the latest worker result before resolving or dismissing it.");
@@ -113,11 +113,57 @@ test("a result is read before it is accepted, and accepted once it is proven", a
   expect(tarn.workState(topicId()).workstreams).toMatchObject([{ status: "accepted", itemStatus: "resolved" }]);
   const more = submit(worker.threadId);
   expect(() => review(worker)).toThrow("This thread has newer direction. Read it again before reviewing it.");
-  set(more, "done");
-  const release = holds.take(worker.threadId, "goal-check");
   expect(tarn.workState(topicId()).workstreams).toMatchObject([{ status: "running" }]);
-  release();
-  expect(tarn.workState(topicId()).workstreams).toMatchObject([{ status: "ready_for_review" }]);
+  set(more, "done");
+  expect(tarn.workState(topicId()).workstreams).toMatchObject([{ status: "accepted" }]);
+});
+
+test("what the person asks in a worker's thread by themselves is no part of its work", async () => {
+  const { costs, pass, person, prove, review, runs, set, submit, tarn, tarnAutonomy, tarnWorkers, topicId, worker } =
+    await withWorker();
+  const { threadId } = worker;
+  const ask = () => {
+    pass(1);
+    const run = submit(threadId);
+    expect(() => tarnAutonomy.assertCanStart(run)).not.toThrow();
+    return run;
+  };
+  set(worker, "running");
+  costs.set(worker.id, 11);
+  prove(worker);
+  tarn.runStopped(ask().id);
+  runs.transition(runs.listPrompts(threadId).at(-1)!.id, "cancelled");
+  const question = ask();
+  set(question, "done");
+  expect(tarnWorkers.unreportedRunIds()).toEqual([question.id]);
+  tarnWorkers.report(question.id, "It is red.");
+  tarnWorkers.read(person, threadId);
+  review(question);
+  const later = ask();
+  tarn.runStopped(later.id);
+  set(later, "done");
+  expect(tarnWorkers.unreportedRunIds()).toEqual([]);
+  expect(tarn.workState(topicId()).workstreams).toMatchObject([{ status: "accepted" }]);
+});
+
+test("the person stops a worker with the run that works, and with none that waits behind it or checks it", async () => {
+  const { runs, set, submit, tarn, tarnWorkers, wakeups, worker } = await withWorker();
+  const isStopped = (runId: string) => {
+    tarn.runStopped(runId);
+    return tarnWorkers.ofThread(worker.threadId)!.stopped;
+  };
+  set(worker, "running");
+  const { threadId } = worker;
+  const waiting = submit(threadId);
+  const check = { id: randomUUID(), prompt: "Is it done?", engineId: "codex:gpt", model: "gpt" };
+  runs.insertStage({ ...check, threadId, parentRunId: worker.id, botSlug: "goal_verifier", status: "running" });
+  const plan = { reason: "Look again", prompt: null, recurrence: null, maxOccurrences: 1, expiresAt: null };
+  const nextFireAt = new Date().toISOString();
+  wakeups.createSchedule(threadId, worker.id, { kind: "schedule", nextFireAt, ...plan });
+  expect([waiting.id, check.id].map(isStopped)).toEqual([false, false]);
+  expect(wakeups.pending(threadId)).toHaveLength(1);
+  expect(isStopped(worker.id)).toBe(true);
+  expect(wakeups.pending(threadId)).toEqual([]);
 });
 
 test("a result counts for the prompt that the run took in, too", async () => {
@@ -184,24 +230,25 @@ test("a worker's words summon no specialist", async () => {
 });
 
 test("what a worker may spend binds nobody who goes on in its thread once it is reviewed", async () => {
-  const { costs, database, pass, review, set, submit, tarnAutonomy, tarnWorkers, person, worker } = await withWorker();
+  const { costs, pass, prove, review, runs, set, submit, tarnAutonomy, tarnWorkers, person, wakeups, worker } =
+    await withWorker();
   set(worker, "running");
   set(worker, "done");
   costs.set(worker.id, 11);
   const next = submit(worker.threadId);
   expect(() => tarnAutonomy.assertCanStart(next)).toThrow("This worker contract has reached its work allowance.");
-  set(next, "error");
+  prove(next);
   tarnWorkers.read(person, worker.threadId);
-  const wakeups = new LocalThreadWakeups(database);
   const once = { reason: "Look again", prompt: null, recurrence: null, maxOccurrences: 1, expiresAt: null };
   const plan = { kind: "wakeup", nextFireAt: new Date().toISOString(), ...once } as const;
   const { wakeup } = wakeups.setWakeup(worker.threadId, worker.id, plan);
   pass(1);
-  review(next, "dismiss");
+  review(next);
   const own = submit(worker.threadId);
   expect(() => tarnAutonomy.assertCanStart(own)).not.toThrow();
-  wakeups.claimFire(wakeup, { runId: own.id, firedAt: new Date(), nextFireAt: null, endedReason: "" });
-  expect(() => tarnAutonomy.assertCanStart(own)).toThrow("This worker contract has reached its work allowance.");
+  const woken = runs.insertAutomation(randomUUID(), worker.threadId, { prompt: "Look" }, { kind: "wakeup" }).run;
+  wakeups.claimFire(wakeup, { runId: woken.id, firedAt: new Date(), nextFireAt: null, endedReason: "" });
+  expect(() => tarnAutonomy.assertCanStart(woken)).toThrow("This worker contract has reached its work allowance.");
 });
 
 test("the team and the overview show what a worker waits for", async () => {

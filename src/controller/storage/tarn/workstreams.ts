@@ -20,6 +20,12 @@ export type Workstream = {
   reviewedRunId: string | null;
 };
 
+/**
+ * Of one of the `runs` in a worker's thread, with the `goal` of its contract: the person asked for it by themselves when the
+ * work had ended. False as well where there is no goal.
+ */
+export const IS_AFTER_WORK = "ifnull(runs.purpose = 'prompt' AND runs.submitted_at > goal.ended_at, 0)";
+
 /** The workstreams that meet the condition. */
 export function selectWorkstreams(sqlite: Connection, condition: string, ...values: SQLInputValue[]): Workstream[] {
   return sqlite

@@ -215,7 +215,7 @@ test("a search goes through every space", async () => {
   await save("setup", "# Preparing\n\n[[none]]");
   await save(
     "guides/later",
-    "---\ntags: [research, notes]\n---\nA guide that helps to set up. Setup!\n\n[[setup]] [[guides]]",
+    "---\ntags: [research, notes]\n---\nA guide that helps to set up. Setup!\n\n[[setup]] [[guides]]\n\n二重の注文は冪等キーで防ぐ。",
   );
   const { space } = await wiki.open(scope);
   await wiki.save({ scope, path: "a", markdown: "Researching", baseRevision: space!.head, actor: person });
@@ -229,6 +229,7 @@ test("a search goes through every space", async () => {
   expect(await found({ query: "setup guide" })).toEqual(["guides/later"]);
   expect(await found({ query: "elp" })).toEqual(["guides/later"]);
   expect(await found({ query: "setup gui" })).toEqual([]);
+  expect(await found({ query: "冪等キー 注文" })).toEqual(["guides/later"]);
   expect(await found({ tags: ["notes", "research"] })).toEqual(["guides/later"]);
   expect(await found({ parentPath: null, scope: { kind: "org" } })).toEqual(["guides", "setup"]);
   expect(await found({ pathPrefix: "Guides" })).toEqual(["guides", "guides/later"]);

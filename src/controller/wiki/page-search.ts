@@ -42,9 +42,13 @@ export function pageFilter({ parentPath, pathPrefix, query = "", tags = [], brok
 
 const ENDS_IN_WORD = /[\p{L}\p{N}]$/u;
 const BEGINS_WITH_WORD = /^[\p{L}\p{N}]/u;
+/** Written without blanks between words, or with particles behind them. */
+const RUNS_ON =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u;
 
-/** Whether the word stands in a text by itself, and not as a part of a longer one. */
+/** Whether the word stands in a text by itself, and not as a part of a longer one, where its script shows that. */
 function hasWord(text: string, word: string): boolean {
+  if (RUNS_ON.test(word)) return text.includes(word);
   for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + word.length)) {
     const end = at + word.length;
     const before = text.slice(Math.max(0, at - 2), at);

@@ -421,6 +421,10 @@ test.each(["a checkout", "a plain folder"])(
       () => rm(join(root, "sub/b.ts")),
       () => writeFile(join(root, "another"), ""),
       () => chmod(join(root, "new"), 0o755),
+      async () => {
+        await rm(join(root, "outside"));
+        await writeFile(join(root, "outside"), "1");
+      },
     ];
     for (const change of changes) {
       expect((await copy(root, { base, unlessSame: true })).checkpoint).toBe(base.checkpoint);

@@ -29,9 +29,10 @@ export class Readiness {
       return `Waits for the project's folder: ${sentenceOf(error, "it can't be opened.")}`;
     }
     if (place === "sandbox" && !(await dockerRuns())) return WAITS_FOR_DOCKER;
+    const model = await gate(engineId);
+    // Only now it is known whether an agent works on an API key.
     const unpaid = controller.spend.whyNotStart(engineId);
     if (unpaid !== null) return unpaid;
-    const model = await gate(engineId);
     return model.ok ? null : `Waits for the model: ${model.message}`;
   }
 

@@ -113,7 +113,9 @@ test("a budget pauses new paid work alone, when it is spent or may be", async ()
   expect(free.map((engineId) => refusal(engineId))).toEqual(free.map(() => null));
   expect(hosted.whyNotStart("api:custom/a")).toBe(reached("monthly", "2.00"));
   expect(refusal("api:elevenlabs/budget-check")).toBe(reached("monthly", "2.00"));
-  expect(spend.whyNotStart("codex:gpt-9", { paid: true })).toBe(reached("monthly", "2.00"));
+  spend.worksOnApiKey = (provider) => provider === "codex";
+  expect(refusal("codex:gpt-9")).toBe(reached("monthly", "2.00"));
+  expect(refusal("claude-code:opus")).toBeNull();
 
   spend.setBudgets({ dailyUsd: 2.5, monthlyUsd: null });
   const working = call(API, { status: "started", ended: false, inputTokens: 0 });

@@ -2,7 +2,7 @@ import type { SpendBudgets, SpendGroup, SpendOverview, SpendTotals } from "#ipc/
 import { spendBudgetsSchema } from "#ipc/usage.ts";
 import { isPublicServer } from "#lib/network/public-address.ts";
 import { TimeSlices } from "#lib/runtime/time-slices.ts";
-import { providerOfEngine } from "#shared/engines/engine-id.ts";
+import { type ProviderId, providerOfEngine } from "#shared/engines/engine-id.ts";
 import { ownServerModelId } from "#shared/engines/own-server-model.ts";
 import type { Database } from "../storage/database.ts";
 import type { Settings } from "../storage/settings.ts";
@@ -36,6 +36,8 @@ export class DeviceSpend {
   readonly #settings: Settings;
   readonly #catalog: Pick<PriceCatalog, "rates">;
   readonly #ownServer: () => string;
+  /** Whether an agent works on an API key now. Set by who looks after the agents. */
+  worksOnApiKey: (provider: ProviderId) => boolean = () => false;
 
   constructor(options: SpendOptions) {
     this.#ledger = new UsageLedger(options.database);
@@ -78,16 +80,17 @@ export class DeviceSpend {
     if (reason !== null) throw new SpendBudgetExceeded(reason);
   }
 
-  /** Whether the person pays for a model by the token, as far as its engine tells. */
+  /** Whether the person pays for a model by the token. */
   isPaid(engineId: string): boolean {
     if (ownServerModelId(engineId) !== null) return isPublicServer(this.#ownServer());
-    return providerOfEngine(engineId) === "api";
+    const provider = providerOfEngine(engineId);
+    return provider === "api" || (provider !== null && this.worksOnApiKey(provider));
   }
 
-  /** Why paid work may not start now, or null. The caller may know that an agent works on an API key. */
-  whyNotStart(engineId: string, { paid = this.isPaid(engineId) }: { paid?: boolean } = {}): string | null {
+  /** Why paid work may not start now, or null. */
+  whyNotStart(engineId: string): string | null {
     const { dailyUsd, monthlyUsd } = this.#budgets();
-    if (!paid || (dailyUsd === null && monthlyUsd === null)) return null;
+    if (!this.isPaid(engineId) || (dailyUsd === null && monthlyUsd === null)) return null;
     const now = new Date().toISOString();
     const calls = this.#paidCalls.since(monthOf(now));
     for (const [period, limit, start] of [

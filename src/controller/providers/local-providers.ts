@@ -53,7 +53,7 @@ export function localProviders(options: LocalProvidersOptions) {
     settings,
     names,
     price: (option) => prices.price(option),
-    whyNotPay: (engineId) => spend.whyNotStart(engineId, { paid: true }),
+    whyNotPay: (engineId) => spend.whyNotStart(engineId),
     log,
     pathKnown: options.pathKnown,
     modules: {
@@ -79,6 +79,7 @@ export function localProviders(options: LocalProvidersOptions) {
       ...modules,
     },
   });
+  spend.worksOnApiKey = (provider) => registry.worksOnApiKey(provider);
   const operations = new ProviderOperations({ registry, settings, ollama });
   return { registry, names, operations };
 }

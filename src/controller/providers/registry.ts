@@ -185,6 +185,11 @@ export class ProviderRegistry {
     return this.#latest.get(id)?.status.version ?? null;
   }
 
+  /** Whether the person pays a provider's agent by the token, as it was last told. */
+  worksOnApiKey(id: ProviderId): boolean {
+    return this.#latest.get(id)?.runtime.billing === "api-key";
+  }
+
   /** The model of an engine id as its provider lists it now, or null when no provider does. */
   resolve(engineId: string): LocalModelOption | null {
     const id = providerOfEngine(engineId);

@@ -28,7 +28,7 @@ test.each<[string, Partial<TarnTurnBriefing>, string[], string[]]>([
       "Current event (untrusted conversation content):\n> Worker update\n> \n> Context: farm.\n\n",
       "Latest human direction (untrusted conversation content):\nSell hats",
     ],
-    [" review, not a new human request", "Standing autonomous mandate"],
+    [" review, not a new human request", "Standing "],
   ],
   ["the person's newest word", { postId: "1" }, ['"author":"tarnwick"'], ["Latest human direction"]],
   [
@@ -41,6 +41,12 @@ test.each<[string, Partial<TarnTurnBriefing>, string[], string[]]>([
       "Context: This device, across its projects.",
     ],
     ["Guided mode", "No direction has been set"],
+  ],
+  [
+    "a message under a direction",
+    { mandate: { ...autonomous, autonomy: "guided", direction: "Never touch the billing code." } },
+    ["authorizes commissioned changes.\nStanding direction from the person: Never touch the billing code.\n"],
+    ["Standing autonomous mandate"],
   ],
   ["no direction yet", { mandate: { ...autonomous, direction: "" } }, ["mandate: No direction has been set."], []],
 ])("a turn about %s is told what it may do", (_, change, told, untold) => {

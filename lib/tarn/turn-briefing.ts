@@ -65,7 +65,10 @@ export function authorOf({ author }: Pick<BriefedPost, "author">): string {
 }
 
 function mandateText({ autonomy, direction, inFlight, maxInFlight }: TarnTurnBriefing["mandate"]): string {
-  if (autonomy === "guided") return promptText("tarn/texts/guided.md");
+  if (autonomy === "guided") {
+    const standing = direction && promptText("tarn/texts/direction.md", { direction });
+    return [promptText("tarn/texts/guided.md"), standing].filter(Boolean).join("\n");
+  }
   return promptText("tarn/texts/autonomous.md", {
     direction: direction || promptText("tarn/texts/default-direction.md"),
     in_flight: inFlight,

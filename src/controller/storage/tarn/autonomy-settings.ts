@@ -1,6 +1,7 @@
 import type { TarnScope } from "#ipc/tarn.ts";
 import type { TarnAutonomySettings } from "#ipc/tarn-autonomy.ts";
 import { DEFAULT_TARN_AUTONOMY, tarnAutonomySettingsSchema } from "#ipc/tarn-autonomy.ts";
+import { withoutSummons } from "#lib/forum-agents/summons.ts";
 import { nextCronFire, validTimezone } from "#lib/thread-wakeups/cron.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
@@ -85,7 +86,10 @@ export class AutonomySettings {
       // A post of the person, which the next turn answers.
       topics.post(scopes.ofKey(scopeKey)!, {
         author: { userId: database.installationId },
-        body: `Standing direction updated. Mode: ${settings.autonomy}.\n\n${settings.direction || "No direction has been set."}`,
+        // Whom the direction names is for Tarn to ask.
+        body: withoutSummons(
+          `Standing direction updated. Mode: ${settings.autonomy}.\n\n${settings.direction || "No direction has been set."}`,
+        ),
       });
     return settings;
   }

@@ -124,11 +124,15 @@ test.each([
 });
 
 test("a new direction is told to Tarn, and whoever lets it act by itself gets a review every hour", async () => {
-  const { allow, begin, posts, scope, tarnAutonomy } = await temporaryTarn();
+  const { allow, begin, end, forum, mentions, posts, scope, tarnAutonomy, topicId } = await temporaryTarn();
   allow({ autonomy: "autonomous", direction: "Make it faster" });
   expect(posts()).toEqual(["Standing direction updated. Mode: autonomous.\n\nMake it faster"]);
   expect(tarnAutonomy.view(scope).status.nextWakeAt).toBe("2026-01-01T09:00:00.000Z");
+  end(begin()!, { reply: "Yes." });
+  forum.setState({ topicId: topicId(), state: "closed" });
+  allow({ autonomy: "autonomous", direction: "Ask @researcher first" });
   expect(begin()).not.toBeNull();
+  expect(mentions.turnsToday(topicId())).toBe(0);
 });
 
 test("within 24 hours Tarn reviews 20 times by itself, and goes on to answer", async () => {

@@ -9,7 +9,6 @@ import { requestHash } from "../canonical-json.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import type { ForumAttachments } from "../forum/attachments.ts";
-import type { LocalForum } from "../forum/forum.ts";
 import type { LocalTarnAutonomy } from "./autonomy.ts";
 import { TarnRefused } from "./refused.ts";
 import type { ScopeTopics } from "./scope-topics.ts";
@@ -27,7 +26,6 @@ export type ConversationOptions = {
   topics: ScopeTopics;
   turns: TurnQueue;
   autonomy: LocalTarnAutonomy;
-  forum: LocalForum;
   forumAttachments: ForumAttachments;
 };
 
@@ -61,7 +59,7 @@ export class Conversation {
   /** Posts a message of the person in the scope's conversation, once for each request id. */
   async send(raw: TarnMessage): Promise<{ topicId: string; postId: string; summons: Summons }> {
     const request = sendRequest.parse(raw);
-    const { database, forum, forumAttachments, topics, turns } = this.#options;
+    const { database, forumAttachments, topics, turns } = this.#options;
     const hash = requestHash(request);
     const { projectId } = this.#enabledScope(request);
     const posted = this.#repeated(request.requestId, hash);
@@ -78,7 +76,6 @@ export class Conversation {
     const postedMeanwhile = this.#repeated(request.requestId, hash);
     if (postedMeanwhile) return postedMeanwhile;
 
-    if (scope.topicId) forum.setState({ topicId: scope.topicId, state: "open" });
     return topics.post(
       scope,
       { author: { userId: database.installationId }, body: body.join("\n\n") },

@@ -17,7 +17,7 @@ export class ScopeTopics {
     this.#sqlite = options.database.sqlite;
   }
 
-  /** Posts in a scope's conversation. `inserted` writes what else belongs to the post, in the same transaction. */
+  /** Posts in a scope's conversation, which the person's word opens again. `inserted` writes what else belongs to the post, in the same transaction. */
   post(
     scope: TarnScopeRow,
     { author, body }: { author: ForumAuthor; body: string },
@@ -25,6 +25,7 @@ export class ScopeTopics {
   ): { topicId: string; postId: string; summons: Summons } {
     const { forum, scopes } = this.#options;
     const { scopeKey, projectId, topicId } = scope;
+    if (topicId && "userId" in author) forum.setState({ topicId, state: "open" });
     if (topicId) return { topicId, ...forum.reply({ topicId, author, body }, (postId) => inserted?.(topicId, postId)) };
     return forum.createTopic(
       { projectId, title: scopes.topicTitle(scope), topicType: "question", author, body },

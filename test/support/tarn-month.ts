@@ -109,6 +109,7 @@ export class TarnMonth {
     const controller = this.#controller;
     this.#turns = new TarnTurns({
       controller,
+      whyNotNow: async () => null,
       async cancelRun(runId) {
         controller.runs.transition(runId, "cancelled");
       },

@@ -279,6 +279,7 @@ export class Execution {
     this.forumTurns = new ForumTurns({ controller, bus, log });
     this.tarnTurns = new TarnTurns({
       controller,
+      whyNotNow: (projectId, engineId) => this.readiness.whyNotIn({ place: "sandbox", projectId }, engineId),
       cancelRun: (runId) => this.cancelRun(runId),
       changed: () => activity.publish({ kind: "change" }),
       log,

@@ -1,5 +1,6 @@
 import { sentenceOf } from "../base/sentence-of.ts";
 import type { Controller } from "../facade/controller.ts";
+import type { Thread } from "../storage/threads/thread.ts";
 import type { ModelServices } from "./services.ts";
 
 type ReadinessOptions = {
@@ -20,9 +21,13 @@ export class Readiness {
   }
 
   /** What a run of the thread would have to wait for now, or null. Without a model it is asked for the thread's latest one. */
-  async whyNotNow(threadId: string, engineId = this.#latestEngine(threadId)): Promise<string | null> {
+  whyNotNow(threadId: string, engineId = this.#latestEngine(threadId)): Promise<string | null> {
+    return this.whyNotIn(this.#options.controller.threads.get(threadId), engineId);
+  }
+
+  /** `whyNotNow` for a thread that is still to begin. */
+  async whyNotIn({ place, projectId }: Pick<Thread, "place" | "projectId">, engineId: string): Promise<string | null> {
     const { controller, dockerRuns, gate } = this.#options;
-    const { place, projectId } = controller.threads.get(threadId);
     try {
       await controller.projects.assertGrant(projectId);
     } catch (error) {

@@ -22,6 +22,7 @@ async function conversation({ model = true } = {}) {
   const bus = createSqliteRunBus(database);
   const options = {
     controller,
+    whyNotNow: vi.fn(async (): Promise<string | null> => null),
     cancelRun: async (id: string) => runs.transition(id, "cancelled", "Stopped."),
     changed() {},
     log: vi.fn(),
@@ -40,6 +41,7 @@ async function conversation({ model = true } = {}) {
     projectId,
     begun,
     log: options.log,
+    whyNotNow: options.whyNotNow,
     send: (body: string, attachments: ModelAttachment[] = []) =>
       controller.sendToTarn({ projectId, requestId: randomUUID(), body, attachments }),
     dispatch: () => turns.dispatch(),
@@ -155,14 +157,29 @@ test("without a model, or while the person wants none, nothing starts and the re
   const reason = () => controller.tarnAutonomy.view(scope).status.blockedReason;
   expect(reason()).toBe("Tarn is paused. Pending direction and results are preserved.");
 
-  controller.spend.setBudgets({ dailyUsd: 0, monthlyUsd: null });
   await controller.enableTarn(scope);
   await dispatch();
-  expect(reason()).toContain("New API work is paused: the daily API budget");
+  expect(begun).toHaveLength(1);
+});
+
+test("a message waits for Docker or the model without using up its tries, and a new one looks at once", async () => {
+  const { begun, controller, dispatch, projectId, send, whyNotNow } = await conversation();
+  const standing = () => {
+    const { lastError, working } = controller.tarn.context({ projectId });
+    return [lastError, working, controller.tarnAutonomy.view({ projectId }).status.blockedReason];
+  };
+  whyNotNow.mockResolvedValue("Waits for Docker");
+  await send("Hats!");
+  for (let look = 0; look < 5; look++) await dispatch();
+  expect(standing()).toEqual([null, false, "Waits for Docker"]);
+  expect(whyNotNow).toHaveBeenCalledOnce();
+  whyNotNow.mockResolvedValue(null);
+  await dispatch();
   expect(begun).toEqual([]);
-  controller.spend.setBudgets({ dailyUsd: null, monthlyUsd: null });
+  await send("Hello?");
   await dispatch();
   expect(begun).toHaveLength(1);
+  expect(standing()).toEqual([null, true, null]);
 });
 
 test("the conversation hears once how a worker fared, when nothing follows by itself any more", async () => {

@@ -14,6 +14,8 @@ import { TurnRounds } from "../turns/turn-rounds.ts";
 const NO_MODEL =
   "Choose a default model in Settings → Thread defaults, or start a thread with a model, then send a message to Tarn again.";
 
+const LOOK_AGAIN_MS = 60_000;
+
 export type TarnTurnsOptions = {
   controller: Pick<
     Controller,
@@ -25,7 +27,6 @@ export type TarnTurnsOptions = {
     | "projects"
     | "runs"
     | "settings"
-    | "spend"
     | "startTarnTurn"
     | "tarn"
     | "tarnAutonomy"
@@ -34,6 +35,8 @@ export type TarnTurnsOptions = {
     | "tarnWorkers"
     | "threads"
   >;
+  /** What a turn in the project would have to wait for now, or null. */
+  whyNotNow(projectId: string, engineId: string): Promise<string | null>;
   /** Stops a run of any kind. */
   cancelRun(runId: string): Promise<unknown>;
   /** Whoever shows how Tarn fares should look again. */
@@ -45,6 +48,8 @@ export type TarnTurnsOptions = {
 export class TarnTurns {
   readonly #options: TarnTurnsOptions;
   readonly #rounds: TurnRounds;
+  /** By scope, the turn that waits for Docker or its model, and since when. */
+  readonly #notReady = new Map<string, { turnId: string; reason: string; since: number }>();
 
   constructor(options: TarnTurnsOptions) {
     this.#options = options;
@@ -89,14 +94,14 @@ export class TarnTurns {
 
   async #start(turn: TarnTurn): Promise<void> {
     const { controller } = this.#options;
-    const { forum, forumAttachments, spend, startTarnTurn, tarnAutonomy, tarnTurns } = controller;
+    const { forum, forumAttachments, startTarnTurn, tarnAutonomy, tarnTurns } = controller;
     const { id: turnId, origin, projectId, scopeKey } = turn;
     try {
       const engineId = turnEngine(controller);
-      const reason =
-        tarnAutonomy.assertCycleAllowed(scopeKey, origin) ?? (engineId === null ? null : spend.whyNotStart(engineId));
+      const reason = tarnAutonomy.assertCycleAllowed(scopeKey, origin);
       if (reason !== null) return this.#hold(scopeKey, reason);
       if (engineId === null) throw new Error(NO_MODEL);
+      if (!(await this.#isReady(turn, engineId))) return;
       const capturedThrough = tarnTurns.newestRow(scopeKey);
       const prompt = this.#briefing(turn, engineId);
       const message = forum.get(turn.topicId!, null).posts.find(({ id }) => id === turn.postId);
@@ -110,6 +115,22 @@ export class TarnTurns {
       this.#options.changed();
       throw error;
     }
+  }
+
+  /**
+   * Whether all is there that a turn needs. One that began without it would fail, and after a few tries wait for a day. To
+   * look starts programs, so a turn that waits is looked at once a minute; a new message is at once.
+   */
+  async #isReady({ id, projectId, scopeKey }: TarnTurn, engineId: string): Promise<boolean> {
+    const before = this.#notReady.get(scopeKey);
+    const isRecent = before?.turnId === id && Math.abs(Date.now() - before.since) < LOOK_AGAIN_MS;
+    const reason = isRecent ? before.reason : await this.#options.whyNotNow(projectId, engineId);
+    if (reason === null) this.#notReady.delete(scopeKey);
+    else {
+      if (!isRecent) this.#notReady.set(scopeKey, { turnId: id, reason, since: Date.now() });
+      this.#hold(scopeKey, reason);
+    }
+    return reason === null;
   }
 
   #hold(scopeKey: string, reason: string): void {

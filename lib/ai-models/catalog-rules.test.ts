@@ -17,6 +17,14 @@ test("models that write text with tools are offered while they are new, served o
   ]);
 });
 
+test("a model that costs more for long prompts keeps both prices", () => {
+  const long = { input: 2, output: 12, cache_read: 0.2 };
+  const cost = { input: 1, output: 10, cache_read: 0.1, context_over_200k: long };
+  const { models } = parseCatalogDocument({ google: { models: { pro: { id: "pro", cost } } } });
+  const longPrompt = { input: 2, output: 12, cacheRead: 0.2 };
+  expect(models[0]?.metadata.cost).toEqual({ input: 1, output: 10, cacheRead: 0.1, longPrompt });
+});
+
 test("what the document has in another form is not known, and what is no such document is refused", () => {
   expect(models.find(({ modelId }) => modelId === "odd")?.metadata.cost).toEqual({});
   expect(models.find(({ modelId }) => modelId === "bare")).toMatchObject({ label: "bare", metadata: { cost: {} } });

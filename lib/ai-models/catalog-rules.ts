@@ -25,8 +25,15 @@ const OPEN_WEIGHT_NAME_PROVIDERS = [
 
 /** In US dollars per million tokens. A rate that is not there is not known. */
 const rate = z.number().min(0).optional().catch(undefined);
-export const modelRatesSchema = z.object({ input: rate, output: rate, cacheRead: rate, cacheWrite: rate });
+const ratesSchema = z.object({ input: rate, output: rate, cacheRead: rate, cacheWrite: rate });
+export const modelRatesSchema = ratesSchema.extend({
+  /** What a request costs whose prompt is longer than `LONG_PROMPT_TOKENS`. */
+  longPrompt: ratesSchema.optional(),
+});
 export type ModelRates = z.infer<typeof modelRatesSchema>;
+
+/** From here on some models cost more. */
+export const LONG_PROMPT_TOKENS = 200_000;
 
 const modalitiesSchema = z.object({ text: z.boolean(), image: z.boolean(), audio: z.boolean(), pdf: z.boolean() });
 const tokenLimit = z.int().positive().optional().catch(undefined);
@@ -54,6 +61,8 @@ export type CatalogModel = z.infer<typeof catalogModelSchema>;
 /** What names are made of. */
 export type NamedModel = Pick<CatalogModel, "provider" | "modelId" | "label" | "releaseDate">;
 
+const listedRatesSchema = z.object({ input: rate, output: rate, cache_read: rate, cache_write: rate });
+
 /** What one reads of the public document. A field of another form counts as absent, a model without an id is dropped. */
 const listedModelSchema = z.object({
   id: z.string().min(1),
@@ -65,7 +74,7 @@ const listedModelSchema = z.object({
   modalities: z
     .object({ input: z.array(z.unknown()).catch([]), output: z.array(z.unknown()).catch([]) })
     .catch({ input: [], output: [] }),
-  cost: z.object({ input: rate, output: rate, cache_read: rate, cache_write: rate }).catch({}),
+  cost: listedRatesSchema.extend({ context_over_200k: listedRatesSchema.optional().catch(undefined) }).catch({}),
   limit: z.object({ context: tokenLimit, output: tokenLimit }).catch({}),
 });
 type ListedModel = z.infer<typeof listedModelSchema>;
@@ -99,6 +108,7 @@ export function parseCatalogDocument(document: unknown): CatalogDocument {
 
 function toCatalogModel(provider: CatalogProvider, model: ListedModel): CatalogModel {
   const { cost, limit, modalities } = model;
+  const { context_over_200k: longPrompt } = cost;
   return {
     provider,
     modelId: model.id,
@@ -106,7 +116,7 @@ function toCatalogModel(provider: CatalogProvider, model: ListedModel): CatalogM
     releaseDate: model.release_date,
     contextWindow: limit.context,
     metadata: {
-      cost: { input: cost.input, output: cost.output, cacheRead: cost.cache_read, cacheWrite: cost.cache_write },
+      cost: { ...toRates(cost), ...(longPrompt && { longPrompt: toRates(longPrompt) }) },
       capabilities: {
         toolcall: model.tool_call === true,
         reasoning: model.reasoning === true,
@@ -117,6 +127,10 @@ function toCatalogModel(provider: CatalogProvider, model: ListedModel): CatalogM
     },
   };
 }
+
+const toRates = ({ input, output, cache_read, cache_write }: z.infer<typeof listedRatesSchema>) => {
+  return { input, output, cacheRead: cache_read, cacheWrite: cache_write };
+};
 
 const modalityFlags = (listed: readonly unknown[]): z.infer<typeof modalitiesSchema> => ({
   text: listed.includes("text"),

@@ -1,7 +1,11 @@
-import type { ModelRates } from "#lib/ai-models/catalog-rules.ts";
+import { LONG_PROMPT_TOKENS, type ModelRates } from "#lib/ai-models/catalog-rules.ts";
+import { runEngineFamily } from "#shared/engines/engine-id.ts";
 import type { TokenUsage } from "#shared/events/run-result.ts";
 import type { UsedModel } from "./catalog.ts";
 import { NO_TOKENS, type RecordedCall } from "./recorded-call.ts";
+
+/** What providers ask for each search of the web, in US dollars. The model catalog does not tell it. */
+const SEARCH_FEES: Partial<Record<string, number>> = { anthropic: 0.01, openai: 0.01 };
 
 /** Finds what a model's maker asked for it when it was used; null when nobody sells it, or nobody told. */
 export type FindRates = (model: UsedModel) => ModelRates | null;
@@ -35,8 +39,22 @@ export function callCost(call: RecordedCall, findRates: FindRates): number | nul
   // Callers that know nothing of it state 0.
   if (stated) return stated;
   const tokens = call.tokens ?? (state === "cut" ? estimate : null);
-  if (tokens) return tokenCost(tokens, findRates(call)) ?? stated;
-  return state === "complete" ? stated : 0;
+  if (!tokens) return state === "complete" ? stated : 0;
+  const cost = tokenCost(tokens, ratesOf(call, tokens, findRates(call)));
+  return cost === null ? stated : cost + call.searches * (SEARCH_FEES[call.provider] ?? 0);
+}
+
+/** Whether a call may have cost more than `callCost` knows. */
+export function isAtLeast({ isFast, payer, provider, searches, state, statedCost }: RecordedCall): boolean {
+  if (payer === "local" || payer === "subscription" || state === "open") return false;
+  return state === "cut" || (!statedCost && (isFast || (searches > 0 && SEARCH_FEES[provider] === undefined)));
+}
+
+function ratesOf(call: RecordedCall, tokens: TokenUsage, rates: ModelRates | null): ModelRates | null {
+  // What an agent, or a whole run, has used is no single prompt.
+  const isRequest = call.callId !== null && runEngineFamily(call.engineId) === "api";
+  const isLong = isRequest && total(tokens) - tokens.outputTokens > LONG_PROMPT_TOKENS;
+  return isLong && rates?.longPrompt ? rates.longPrompt : rates;
 }
 
 /** What the person pays for a call of that cost. */

@@ -1,4 +1,4 @@
-import { parseApiEngineId, providerOfEngine } from "#shared/engines/engine-id.ts";
+import { parseApiEngineId, providerOfEngine, runEngineFamily } from "#shared/engines/engine-id.ts";
 import { ownServerModelId } from "#shared/engines/own-server-model.ts";
 import type { TokenUsage } from "#shared/events/run-result.ts";
 import type { CostBasis, CostPart } from "#shared/product/run-costs.ts";
@@ -16,6 +16,10 @@ export type RecordedCall = {
   tokens: TokenUsage | null;
   /** What it used at least, by the size of what was sent and heard, as long as the model has not said it. */
   estimate: TokenUsage | null;
+  /** How often its provider searched the web for it. */
+  searches: number;
+  /** The provider was asked to work faster for more money. */
+  isFast: boolean;
   /** What its caller knows that it cost. */
   statedCost: number | null;
   /** "open" while it may still go on; "cut" when it broke off, and nobody told what it used. */
@@ -37,6 +41,7 @@ export type RunModel = {
   engineId: string | null;
   model: string | null;
   agentsOnApiKey?: readonly string[];
+  speed?: string | null;
   /** Then none of its calls goes on. */
   hasEnded?: boolean;
 };
@@ -105,6 +110,8 @@ export function recordedCall(part: CostPart, record: LedgerRecord, run: RunModel
     model: text("model") ?? run.model ?? "",
     tokens: isUntold ? null : tokensOf(ledgerRecord(record["tokens"]) ?? record),
     estimate: tokensOf(ledgerRecord(record["estimate"]) ?? {}),
+    searches: typeof record["searches"] === "number" ? record["searches"] : 0,
+    isFast: part === "run" && run.speed === "fast" && runEngineFamily(engineId) === "api",
     statedCost: isUntold ? null : (money(record["cost"]) ?? money(record["providerCost"])),
     state: (state === "open" && run.hasEnded) || (state === "failed" && isUntold) ? "cut" : state,
     recordedAt: text("recordedAt") ?? "",

@@ -21,7 +21,9 @@ const call = (payload: Partial<ModelCall>): UsageWrite => ({
   payload: { callId: "c", status: "complete", ...payload },
 });
 
-async function withPrices(rates: Record<string, ModelRates> = { "gpt-9": { input: 1, output: 10 } }) {
+const PRICES = { "gpt-9": { input: 1, output: 10 }, long: { input: 1, longPrompt: { input: 2 } } };
+
+async function withPrices(rates: Record<string, ModelRates> = { ...PRICES }) {
   const stores = await temporaryRuns();
   const { database, bring, submit } = stores;
   const usage = new Usage(database);
@@ -71,6 +73,29 @@ describe("the cost of a run", () => {
       { engineId: "codex:new", model: "new" },
       [call({ tokens })],
       { cost: null, billableCost: 0 },
+    ],
+    [
+      "with a prompt that costs more for its length, and one of the same length in parts",
+      { engineId: "api:google/long", model: "long" },
+      ["whole", "1", "2", "3"].map((callId, part) =>
+        call({ callId, tokens: { inputTokens: part === 0 ? 300_000 : 100_000 } }),
+      ),
+      { cost: 0.9 },
+    ],
+    [
+      "with searches, whose fee is known of some providers alone",
+      API,
+      [
+        call({ role: "webSearch", searches: 5, tokens: { inputTokens: 50_000 } }),
+        call({ callId: "d", searches: 1, provider: "google", tokens }),
+      ],
+      { costBreakdown: { run: 11, webSearch: 0.1 }, usageAccounting: { status: "partial" } },
+    ],
+    [
+      "that worked faster for more money than the price list tells",
+      { ...API, speed: "fast" },
+      [call({ tokens })],
+      { cost: 11, usageAccounting: { status: "partial", startedCalls: 1, completedCalls: 1 } },
     ],
     ["that never called a model", API, [], { cost: 0, billableCost: 0, usageAccounting: null }],
     [

@@ -3,7 +3,7 @@ import type { ConversationRun } from "#shared/product/conversation.ts";
 import { conversationRunSchema } from "#shared/product/conversation.ts";
 import type { CostBasis, CostPart } from "#shared/product/run-costs.ts";
 import type { FindRates } from "./call-cost.ts";
-import { billable, callCost, total } from "./call-cost.ts";
+import { billable, callCost, isAtLeast, total } from "./call-cost.ts";
 import type { UsedModel } from "./catalog.ts";
 import type { RecordedCall, RunModel } from "./recorded-call.ts";
 import { eachOnce, NO_TOKENS, recordedCall } from "./recorded-call.ts";
@@ -132,7 +132,8 @@ function accountingOf(own: readonly RecordedCall[], isLive: boolean): UsageAccou
   const calls = own.filter(({ state }) => state !== "failed");
   if (calls.length === 0) return null;
   const completedCalls = calls.filter(({ state, tokens }) => state === "complete" && tokens).length;
-  const status = completedCalls === calls.length ? "complete" : isLive ? "pending" : "partial";
+  const isWhole = completedCalls === calls.length && !calls.some(isAtLeast);
+  const status = isWhole ? "complete" : isLive ? "pending" : "partial";
   return { status, startedCalls: calls.length, completedCalls };
 }
 

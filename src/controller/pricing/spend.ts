@@ -7,7 +7,7 @@ import { ownServerModelId } from "#shared/engines/own-server-model.ts";
 import type { Database } from "../storage/database.ts";
 import type { Settings } from "../storage/settings.ts";
 import type { FindRates } from "./call-cost.ts";
-import { callCost, callWithin } from "./call-cost.ts";
+import { callCost, callWithin, isAtLeast } from "./call-cost.ts";
 import type { PriceCatalog } from "./catalog.ts";
 import { PaidCalls } from "./paid-calls.ts";
 import type { SpendCall } from "./usage-ledger.ts";
@@ -99,9 +99,9 @@ export class DeviceSpend {
     ] as const) {
       if (limit === null) continue;
       const ofPeriod = callsWithin(calls, start, now);
-      // What a call cost that was cut off can only be estimated, and that must not hold up all later work.
-      const ended = this.#totals(ofPeriod.filter(({ state }) => state === "complete"));
-      if (ended.unknownApiCosts > 0 || ended.unknownProvenance > 0)
+      const isUnknown = (call: SpendCall) =>
+        this.#isUnpriced(call) || (call.payer === "unknown" && call.state === "complete");
+      if (ofPeriod.some(isUnknown))
         return `New API work is paused: recorded ${period} usage has unknown costs. Review Usage & budgets or disable that budget to continue.`;
       if (this.#totals(ofPeriod).apiUsd >= limit)
         return `New API work is paused: the ${period} API budget of $${limit.toFixed(2)} has been reached. Review Usage & budgets to continue.`;
@@ -116,12 +116,15 @@ export class DeviceSpend {
   effectiveForRuns(runIds: readonly string[]): Map<string, { costUsd: number; unknownCosts: number }> {
     return new Map(
       [...this.#ledger.callsOfRuns(runIds)].map(([runId, calls]) => {
-        const costs = calls.map((call) => callCost(call, this.#findRates));
-        const costUsd = costs.reduce<number>((sum, cost) => sum + (cost ?? 0), 0);
-        const isUnknown = ({ state }: SpendCall, index: number) => state === "complete" && costs[index] === null;
-        return [runId, { costUsd, unknownCosts: calls.filter(isUnknown).length }];
+        const costUsd = calls.reduce((sum, call) => sum + (callCost(call, this.#findRates) ?? 0), 0);
+        return [runId, { costUsd, unknownCosts: calls.filter((call) => this.#isUnpriced(call)).length }];
       }),
     );
+  }
+
+  /** What a call cost that was cut off can only be estimated, and that must not hold up all later work. */
+  #isUnpriced(call: SpendCall): boolean {
+    return call.state === "complete" && callCost(call, this.#findRates) === null;
   }
 
   /** Years of work may be on record, and runs go on while they are read. */
@@ -170,7 +173,7 @@ export class DeviceSpend {
       else {
         const cost = callCost(call, this.#findRates);
         totals.apiUsd += cost ?? 0;
-        if (cost === null || call.state === "cut") totals.unknownApiCosts += 1;
+        if (cost === null || isAtLeast(call)) totals.unknownApiCosts += 1;
       }
     }
     return totals;

@@ -6,6 +6,7 @@ import { agentsOnApiKey, credentialOf, eachOnce, helperCall, modelCall, recorded
 type SpendRun = {
   engineId: string | null;
   model: string | null;
+  speed: string | null;
   hasEnded: boolean;
   projectId: string;
   projectName: string;
@@ -59,7 +60,7 @@ export class UsageLedger {
        WHERE rowid > ? AND rowid < ? ORDER BY rowid DESC LIMIT ${PAGE}`,
     );
     this.#run = sqlite.prepare(
-      `SELECT engine_id AS engineId, model, ended_at IS NOT NULL AS hasEnded,
+      `SELECT engine_id AS engineId, model, intent_json ->> '$.speed' AS speed, ended_at IS NOT NULL AS hasEnded,
          projects.id AS projectId, projects.name AS projectName
        FROM runs JOIN threads ON threads.id = thread_id JOIN projects ON projects.id = project_id
        WHERE runs.id = ?`,

@@ -14,7 +14,7 @@ import { mcpTools } from "./mcp-tools.ts";
 import { type ModelTool, modelTool } from "./model-tool.ts";
 import { type RunModel, runModel } from "./run-model.ts";
 import { runOpenCalls } from "./tool-calls.ts";
-import { tokensOf, UsageAccount } from "./usage-account.ts";
+import { UsageAccount, usedBy } from "./usage-account.ts";
 
 /** A model that has not come to an end by then goes in circles. */
 const MAX_STEPS = 200;
@@ -48,7 +48,7 @@ export class ApiDriver implements Driver {
   async answer({ instructions, prompt }: HelperQuestion, abortSignal: AbortSignal): Promise<HelperAnswer> {
     const { client: model } = await this.#model;
     const { text, usage } = await generateText({ model, instructions, prompt, abortSignal });
-    return { text, tokens: tokensOf(usage) };
+    return { text, tokens: usedBy(usage, instructions + prompt, text) };
   }
 }
 

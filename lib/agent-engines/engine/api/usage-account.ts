@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { LanguageModelUsage } from "ai";
 import type { TokenUsage, UsageAccounting } from "#shared/events/run-result.ts";
-import { CHARACTERS_PER_TOKEN } from "#shared/product/token-estimate.ts";
+import { CHARACTERS_PER_TOKEN, estimateTokens } from "#shared/product/token-estimate.ts";
 import type { Turn } from "../driver.ts";
 
 /** A request with what it used at least, by the size of what was sent and heard. */
@@ -89,7 +89,14 @@ export class UsageAccount {
   }
 }
 
-export function tokensOf({ inputTokens = 0, outputTokens = 0, inputTokenDetails }: LanguageModelUsage): TokenUsage {
+/** What an answer used by itself. Where its provider does not count, it is about what was sent and heard. */
+export function usedBy(usage: LanguageModelUsage, sent: string, heard: string): TokenUsage {
+  const tokens = tokensOf(usage);
+  if (Object.values(tokens).some((count) => count > 0)) return tokens;
+  return { ...tokens, inputTokens: estimateTokens(sent), outputTokens: estimateTokens(heard) };
+}
+
+function tokensOf({ inputTokens = 0, outputTokens = 0, inputTokenDetails }: LanguageModelUsage): TokenUsage {
   const { cacheReadTokens: cacheRead = 0, cacheWriteTokens: cacheCreate = 0 } = inputTokenDetails;
   return { inputTokens: Math.max(0, inputTokens - cacheRead - cacheCreate), outputTokens, cacheRead, cacheCreate };
 }

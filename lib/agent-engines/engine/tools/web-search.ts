@@ -23,7 +23,8 @@ const AGENTS = [
 type Searcher = {
   engineId: string;
   model: string;
-  search(queries: string, signal: AbortSignal): Promise<HelperAnswer>;
+  /** Tells also how often the provider searched, where it takes money for that. */
+  search(queries: string, signal: AbortSignal): Promise<HelperAnswer & { searches?: number }>;
 };
 
 export function webSearchTool(kit: Toolkit): ToolBody {
@@ -41,9 +42,9 @@ export function webSearchTool(kit: Toolkit): ToolBody {
       const searcher = (await ownProvider(kit)) ?? readyAgent(kit);
       if (!searcher) throw new Error("Web search needs a signed-in agent or an API key.");
       const { engineId, model } = searcher;
-      const { text, tokens } = await searcher.search(asked.join("\n"), signal);
+      const { text, ...used } = await searcher.search(asked.join("\n"), signal);
       const call = { callId: randomUUID(), revision: 1, status: "complete", role: "webSearch" };
-      kit.record({ kind: "modelCall", writeId: call.callId, payload: { ...call, engineId, model, tokens } });
+      kit.record({ kind: "modelCall", writeId: call.callId, payload: { ...call, engineId, model, ...used } });
       return textResult(text);
     },
   });
@@ -66,15 +67,21 @@ async function ownProvider({ payload, environment, log }: Toolkit): Promise<Sear
     model: input.model,
     async search(prompt, abortSignal) {
       // An agent's run needs none of these.
-      const [{ generateText }, { runModel }, { tokensOf }, tools] = await Promise.all([
+      const [{ generateText }, { runModel }, { usedBy }, tools] = await Promise.all([
         import("ai"),
         import("../api/run-model.ts"),
         import("../api/usage-account.ts"),
         loadTools(),
       ]);
       const { client: model } = await runModel(payload, environment, log);
-      const { text, usage } = await generateText({ model, instructions: INSTRUCTIONS, prompt, tools, abortSignal });
-      return { text, tokens: tokensOf(usage) };
+      const question = { model, instructions: INSTRUCTIONS, prompt, tools, abortSignal };
+      const { sources, text, toolCalls, usage } = await generateText(question);
+      // Some tell only what they found.
+      return {
+        text,
+        tokens: usedBy(usage, INSTRUCTIONS + prompt, text),
+        searches: toolCalls.length || Math.min(1, sources.length),
+      };
     },
   };
 }

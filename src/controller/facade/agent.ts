@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { z } from "zod";
+import type { RunIntent } from "#ipc/runs.ts";
 import type { TarnScope, tarn } from "#ipc/tarn.ts";
 import type { TarnAutonomyCommand, TarnAutonomySettings, TarnAutonomyView } from "#ipc/tarn-autonomy.ts";
 import type { TarnWorkerReview } from "#ipc/tarn-workers.ts";
@@ -150,6 +151,7 @@ export class AgentFacade {
       const started = threads.start(
         { threadId, projectId, title, intent: { prompt, mode, engineId } },
         {
+          kind: "tarn-work",
           runSettings,
           accepted() {
             tarnWorkers.register(request);
@@ -188,13 +190,18 @@ export class AgentFacade {
       if (newest?.id !== expectedLatestRunId)
         throw new TarnRefused("This thread has newer direction. Read it again before steering it.");
 
+      const { engineId = runs.get(callerRunId).intent.engineId, model, reasoningLevel, speed } = newest.intent;
+      const intent: RunIntent = {
+        prompt: message,
+        engineId,
+        model,
+        reasoningLevel,
+        speed,
+        mode: newest.mode ?? newest.intent.mode ?? "asking",
+        queueIntent: "current_work",
+      };
       const accepted = database.transaction(() => {
-        const stored = runs.insert(runId, threadId, {
-          prompt: message,
-          engineId: newest.intent.engineId ?? runs.get(callerRunId).intent.engineId,
-          mode: newest.mode ?? newest.intent.mode ?? "asking",
-          queueIntent: "current_work",
-        });
+        const stored = runs.insert(runId, threadId, intent, [], { kind: "tarn-work" });
         acceptGoalPrompt(goals, threadId, runId, message);
         return stored;
       });

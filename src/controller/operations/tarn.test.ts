@@ -116,8 +116,14 @@ test("a turn commissions a thread once, and leaves nothing of one that is refuse
   expect(() => controller.threads.get(refused)).toThrow();
 
   const steer = { callerRunId: caller, runId: randomUUID(), threadId: thread.id, message: "In red." };
-  const first = { ...steer, expectedLatestRunId: firstRun.id };
-  expect(await controller.submitTarnMessage(first)).toMatchObject({ run: { status: "queued" }, replay: false });
+  const { database, runs } = controller;
+  const asked = { prompt: "Of wool.", engineId: "codex:gpt", reasoningLevel: "high" } as const;
+  const { run: own } = database.transaction(() => runs.insert(randomUUID(), thread.id, asked));
+  const first = { ...steer, expectedLatestRunId: own.id };
+  expect(await controller.submitTarnMessage(first)).toMatchObject({
+    run: { status: "queued", kind: "tarn-work", intent: { reasoningLevel: "high" } },
+    replay: false,
+  });
   expect(await controller.submitTarnMessage(first)).toMatchObject({ replay: true });
   await expect(controller.submitTarnMessage({ ...first, message: "In blue." })).rejects.toThrow("different direction");
   await expect(controller.submitTarnMessage({ ...first, runId: randomUUID() })).rejects.toThrow("newer direction");

@@ -14,8 +14,8 @@ export function readBudget(text: string): number | null | undefined {
 /** What a period cost, and what was used beside that. */
 export function spentText({ apiUsd, localCalls, subscriptionCalls, unknownApiCosts }: SpendTotals): string {
   return [
-    `${costText(apiUsd)} with API keys`,
-    unknownApiCosts > 0 && `${counted(unknownApiCosts, "call")} of unknown cost`,
+    `${costText(apiUsd, unknownApiCosts > 0)} with API keys`,
+    unknownApiCosts > 0 && `${counted(unknownApiCosts, "call")} not known in full`,
     subscriptionCalls > 0 && `${counted(subscriptionCalls, "call")} on subscriptions`,
     localCalls > 0 && `${counted(localCalls, "call")} to local models`,
   ]

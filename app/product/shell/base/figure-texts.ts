@@ -3,8 +3,9 @@ export const UNKNOWN = "—";
 const grouped = new Intl.NumberFormat();
 export const numberText = (value: number): string => grouped.format(value);
 
-/** An amount in dollars: "$0.38". */
-export const costText = (cost: number | null): string => (cost === null ? UNKNOWN : `$${cost.toFixed(2)}`);
+/** An amount in dollars: "$0.38", or "at least $0.38". */
+export const costText = (cost: number | null, isAtLeast = false): string =>
+  cost === null ? UNKNOWN : `${isAtLeast ? "at least " : ""}$${cost.toFixed(2)}`;
 
 /** "1 commit", "2 commits", "3 matches". */
 export const counted = (count: number, noun: string): string =>

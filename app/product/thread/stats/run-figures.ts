@@ -1,6 +1,7 @@
 import type { TokenUsage } from "#shared/events/run-result.ts";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
 
 type StateFor = (runId: string) => TranscriptState | undefined;
 
@@ -14,11 +15,22 @@ export function runTokens(run: ConversationRun, state: TranscriptState | undefin
   return Math.max(totalTokens(run.usage), totalTokens(state?.result?.usage ?? state?.usage));
 }
 
-/** What a run's own agent cost, as far as it is known. */
+/**
+ * What the person pays for a run's own agent, as far as it is known. While it works, its transcript is ahead of its record;
+ * what its agent states at the end may be covered by a subscription, or 0 because it does not know.
+ */
 export function runAgentCost(run: ConversationRun, state: TranscriptState | undefined): number | null {
-  const told = [run.billableCost ?? run.cost, state?.result?.cost ?? state?.billableCost ?? state?.cost];
-  const known = told.filter((cost): cost is number => Number.isFinite(cost));
-  return known.length > 0 ? Math.max(...known) : null;
+  const recorded = run.billableCost ?? run.cost;
+  if (hasEnded(run.status) && recorded !== null) return recorded;
+  const stated = state?.result?.cost || state?.cost;
+  const live = state?.billableCost ?? (recorded === null && stated ? stated : null);
+  return live === null ? recorded : Math.max(recorded ?? 0, live);
+}
+
+/** Whether a run may have cost more than that: an answer was cut off, a price is not known, or it worked faster for more. */
+export function isCostAtLeast(run: ConversationRun, state: TranscriptState | undefined): boolean {
+  if (run.costBasis !== "api-key" || !hasEnded(run.status)) return false;
+  return run.usageAccounting?.status === "partial" || runAgentCost(run, state) === null;
 }
 
 /** What a run cost with the implementers that it sent out. */

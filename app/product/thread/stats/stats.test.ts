@@ -37,6 +37,7 @@ test("one prompt with a review of three counts all tokens, but only the prompt's
     promptCount: 1,
     totalTokens: 575,
     totalCost: 2,
+    isCostAtLeast: false,
     totalDurationMs: 60_000,
     ctxPct: null,
   });
@@ -93,6 +94,29 @@ test("a run costs what its implementers cost as well", () => {
     conversationRun({ id: "3", parentRunId: "1", botSlug: "commit", cost: 9 }),
   ];
   expect(runTotalCost(runs[0]!, runs, () => undefined)).toBe(5);
+});
+
+test("a run costs what the person pays for it, which may be more than is known", () => {
+  const result = { cost: 1.49 } as NonNullable<TranscriptState["result"]>;
+  const partial = { status: "partial", startedCalls: 1, completedCalls: 0 } as const;
+  const paid = { status: "done", costBasis: "api-key" } as const;
+  const { threadStats, threadStatsData } = statsOf(
+    [
+      conversationRun({ id: "1", status: "done", cost: 1.49, billableCost: 0, costBasis: "subscription" }),
+      conversationRun({ id: "2", ...paid, billableCost: 0.3, usageAccounting: partial }),
+      conversationRun({ id: "3", ...paid }),
+      conversationRun({ id: "4", status: "streaming", billableCost: 1, costBasis: "api-key" }),
+    ],
+    { 1: { result }, 3: { result: { ...result, cost: 0 } }, 4: { billableCost: 2 } },
+  );
+  const costs = threadStatsData.value.rows.map(({ id, cost, isCostAtLeast }) => [id, cost, isCostAtLeast]);
+  expect(costs.sort()).toEqual([
+    ["1", 0, false],
+    ["2", 0.3, true],
+    ["3", null, true],
+    ["4", 2, false],
+  ]);
+  expect(threadStats.value).toMatchObject({ totalCost: 2.3, isCostAtLeast: true });
 });
 
 test("runs without a parent here stand by themselves, also when they name each other", () => {

@@ -6,7 +6,15 @@ import { promptPreview } from "#shared/wakeups/prompt-preview.ts";
 import { keepSame } from "../../shell/base/keep-same.ts";
 import { runLabel } from "../../transcript/run-labels.ts";
 import { isPrompt } from "../thread-runs.ts";
-import { contextPercent, runAgentCost, runDuration, runTokens, runTreeOrder, sumKnown } from "./run-figures.ts";
+import {
+  contextPercent,
+  isCostAtLeast,
+  runAgentCost,
+  runDuration,
+  runTokens,
+  runTreeOrder,
+  sumKnown,
+} from "./run-figures.ts";
 import {
   type Lines,
   type StatsCommit,
@@ -32,6 +40,8 @@ export type ThreadTotals = {
   promptCount: number;
   totalTokens: number;
   totalCost: number | null;
+  /** It may have been more. */
+  isCostAtLeast: boolean;
   totalDurationMs: number | null;
   ctxPct: number | null;
 };
@@ -67,6 +77,7 @@ export function useThreadStats(options: ThreadStatsOptions) {
       promptCount: prompts.length,
       totalTokens: runs.value.reduce((sum, run) => sum + runTokens(run, stateFor(run.id)), 0),
       totalCost: sumKnown(runs.value.map((run) => runAgentCost(run, stateFor(run.id)))),
+      isCostAtLeast: runs.value.some((run) => isCostAtLeast(run, stateFor(run.id))),
       totalDurationMs: sumKnown(prompts.map(promptTime)),
       ctxPct: contextPct.value,
     });
@@ -107,6 +118,7 @@ export function useThreadStats(options: ThreadStatsOptions) {
         model: run.model || null,
         tokens: runTokens(run, state),
         cost: runAgentCost(run, state),
+        isCostAtLeast: isCostAtLeast(run, state),
         durationMs: runDuration(run, state),
         toolCalls: Math.max(run.toolCallCount, state?.tools.size ?? 0),
         filesChanged: changes.length,
@@ -127,6 +139,7 @@ export function useThreadStats(options: ThreadStatsOptions) {
         supportingRunCount: rows.value.length - prompts.length,
         totalTokens: rows.value.reduce((sum, { tokens }) => sum + tokens, 0),
         totalCost: sumKnown(rows.value.map(({ cost }) => cost)),
+        isCostAtLeast: rows.value.some((row) => row.isCostAtLeast),
         totalDurationMs: sumKnown(prompts.map(({ durationMs }) => durationMs)),
         contextPct: contextPct.value,
         toolCalls: rows.value.reduce((sum, { toolCalls }) => sum + toolCalls, 0),

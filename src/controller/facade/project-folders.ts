@@ -33,7 +33,7 @@ type ProjectFoldersOptions = {
   database: Database;
   projects: Projects;
   claims: SourceClaims;
-  listeners: Pick<Listeners, "notifyGranted">;
+  listeners: Pick<Listeners, "notifyGranted" | "notifyRemoved">;
 };
 
 /** Looks at folders that the person chose and connects them with their projects. Its callers are admitted. */
@@ -83,10 +83,6 @@ export class ProjectFolders {
       const { root, source } = await sourceRoot(path);
       if (this.isInAppStorage(root)) throw new ProjectRefused(IN_APP_STORAGE);
       await reviewedIdentity(path, root, reviewed);
-      const owner = projects.findByPath(root);
-      if (owner && owner.id !== projectId)
-        throw new ProjectRefused("That folder already belongs to another project. Choose a different folder.");
-
       const layout = await detectFolderLayout(root);
       await inspectRepositories(layout, (repo, excludedRoots) => inspectRepository(repo.path, excludedRoots));
       const remoteHost = source === "git" ? await originHost(root) : null;
@@ -98,7 +94,9 @@ export class ProjectFolders {
         throw new ProjectRefused("The project folder changed. Review it again.");
       if (projects.usage(projectId).liveRunCount > 0)
         throw new ProjectRefused("Stop this project’s runs before reconnecting its folder.");
+      const owner = projects.ownerOf(root, identity);
       const project = projects.reconnect(projectId, { root, source, remoteHost }, identity, detectedRepoDirs(layout));
+      if (owner && !owner.removedAt && projects.get(owner.id).removedAt) listeners.notifyRemoved(owner.id);
       listeners.notifyGranted(projectId, "Announcing a reconnected folder failed.");
       return project;
     });
@@ -128,7 +126,7 @@ export class ProjectFolders {
       const layout = await detectFolderLayout(chosen);
       if (this.isInAppStorage(layout.root)) throw new Error(IN_APP_STORAGE);
       const preflight = await folderPreflight(layout);
-      const project = projects.findByPath(layout.root) ?? projects.findByIdentity(identity);
+      const project = projects.ownerOf(layout.root, identity);
       return {
         ...(project && {
           reopeningProject: {

@@ -154,6 +154,7 @@ test("a project is taken along to the folder that the person reviewed, and to no
   const reconnect = (path: string, identity = reviewed) => facade.reconnectProject(project.id, path, identity);
   await expect(reconnect(moved, { ...reviewed, inode: "1" })).rejects.toEqual(CHANGED);
   await expect(reconnect(old)).rejects.toEqual(CHANGED);
+  start({ projectId: taken.id });
   await expect(reconnect(other, await identityOf(facade, other))).rejects.toThrow(
     "That folder already belongs to another project.",
   );

@@ -37,7 +37,8 @@ test("a folder opened again is the same project, and its grant tells when the fo
   const replaced = await open("app", { includeUntracked: true });
   expect(replaced).toMatchObject({ id: first.id, grant: { revision: 2, includeUntracked: true } });
   expect(projects.findByPath(join(home, "app"))?.id).toBe(first.id);
-  expect(projects.findByIdentity(await lstat(join(home, "old"), { bigint: true }))).toBeNull();
+  const old = join(home, "old");
+  expect(projects.findByIdentity(await lstat(old, { bigint: true }), old)).toBeNull();
 });
 
 test("a moved folder belongs to its project: located when that is shown, brought back when it was removed", async () => {
@@ -56,6 +57,54 @@ test("a moved folder belongs to its project: located when that is shown, brought
     name: "app",
     grant: { revision: 2, hostPath: join(home, "moved") },
   });
+});
+
+test("a folder belongs to the project that it was opened as, also where another one's folder stood before", async () => {
+  const { projects, home, open } = await fixture();
+  const [app, next] = [await open("app"), await open("app-new")];
+  await rm(join(home, "app"), { recursive: true });
+  await rename(join(home, "app-new"), join(home, "app"));
+  await expect(open("app")).rejects.toThrow(new ProjectRefused(MOVED));
+
+  projects.setDefault(app.id);
+  projects.remove(next.id);
+  expect(await open("app")).toMatchObject({ id: app.id });
+  projects.setDefault((await open("other")).id);
+  projects.remove(app.id);
+  await rename(join(home, "app"), join(home, "app-new"));
+  expect(await open("app-new")).toMatchObject({ id: app.id, removedAt: null });
+  expect(projects.get(next.id)).toMatchObject({
+    grant: { hostPath: join(home, "app") },
+    removedAt: expect.any(String),
+  });
+});
+
+test("a folder is known again on a disk that was attached under another name, and no copy on another disk is", async () => {
+  const { database, projects, home, open } = await fixture();
+  const app = await open("disk/app");
+  database.sqlite.exec("UPDATE folder_grants SET device = '1'");
+  const identity = await lstat(join(home, "disk/app"), { bigint: true });
+  expect(projects.findByIdentity(identity, join(home, "copy/app"))).toBeNull();
+  await rename(join(home, "disk"), join(home, "disk 1"));
+  expect(projects.findByIdentity(identity, join(home, "disk 1/app"))?.id).toBe(app.id);
+  const later = { ...identity, birthtimeMs: BigInt(Date.now() + 1000) };
+  expect(projects.findByIdentity(later, join(home, "disk 1/app"))).toBeNull();
+});
+
+test("an old project takes over the folder of one that was removed or has no threads", async () => {
+  const { database, projects, home, look, open } = await fixture();
+  const [old, again] = [await open("old/app"), await open("app")];
+  const reconnect = async () => projects.reconnect(old.id, ...(await look("app")), null);
+  database.sqlite
+    .prepare("INSERT INTO threads (id, project_id, title, created_at, updated_at) VALUES ('t', ?, '', '', '')")
+    .run(again.id);
+  await expect(reconnect()).rejects.toThrow("another project. Remove “app” first, or choose a different folder.");
+
+  database.sqlite.exec("DELETE FROM threads");
+  expect(await reconnect()).toMatchObject({ id: old.id, grant: { hostPath: join(home, "app") } });
+  expect(projects.get(again.id).removedAt).not.toBeNull();
+  expect(await open("app")).toMatchObject({ id: old.id });
+  expect(await open("old/app")).toMatchObject({ id: again.id, removedAt: null });
 });
 
 test("a checkout's grant says whether its origin names a host", async () => {
@@ -95,9 +144,6 @@ test("a project reconnects to a free folder, and takes what repositories that ho
   const { projects, look, open } = await fixture();
   const other = await open("other");
   const app = await open("app");
-  await expect(look("other").then((found) => projects.reconnect(app.id, ...found, null))).rejects.toThrow(
-    "That folder already belongs to another project. Choose a different folder.",
-  );
   const again = projects.reconnect(app.id, ...(await look("app")), [".", "web"]);
   expect(again).toMatchObject({ grant: { revision: 2 }, repoDirs: [".", "web"] });
   expect(projects.reconnect(app.id, ...(await look("copy")), []).repoDirs).toBeNull();

@@ -6,8 +6,9 @@ import { LOCAL_PROJECT_NAME_MAX } from "#ipc/projects.ts";
 import { freeSlugCandidates, slugifyName } from "#shared/product/slugs.ts";
 import { Refusal } from "#shared/refusal.ts";
 import { foldedName } from "../base/folded-name.ts";
+import { lookAt } from "../base/paths.ts";
 import type { FolderGrant, FolderIdentity, FolderState } from "../workspace/folders/folder-grants.ts";
-import { AWAITS_FOLDER, assertFolderGranted, folderState } from "../workspace/folders/folder-grants.ts";
+import { AWAITS_FOLDER, assertFolderGranted, existedAt, folderState } from "../workspace/folders/folder-grants.ts";
 import type { SourceRoot } from "../workspace/git/git.ts";
 import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
@@ -94,15 +95,25 @@ export class Projects {
     return this.#select("id = (SELECT project_id FROM folder_grants WHERE host_path = ?)", hostPath)[0] ?? null;
   }
 
-  /** The project whose granted folder is this very one, wherever it is now. */
-  findByIdentity({ dev, ino }: FolderIdentity): Project | null {
+  /** The project whose granted folder is this very one, wherever it was when it was granted. */
+  findByIdentity(found: FolderIdentity, root: string): Project | null {
+    const candidates = this.#select(
+      `id IN (SELECT project_id FROM folder_grants WHERE inode = ?)
+       ORDER BY removed_at IS NOT NULL, (SELECT granted_at FROM folder_grants WHERE project_id = projects.id) DESC`,
+      String(found.ino),
+    ).filter(({ grant }) => existedAt(found, grant.grantedAt));
     return (
-      this.#select(
-        "id = (SELECT project_id FROM folder_grants WHERE device = ? AND inode = ?)",
-        String(dev),
-        String(ino),
-      )[0] ?? null
+      candidates.find(({ grant }) => grant.device === String(found.dev)) ??
+      candidates.find(({ grant }) => isOnReattachedDisk(root, grant)) ??
+      null
     );
+  }
+
+  /** The project that opening this folder leads to. */
+  ownerOf(root: string, identity: FolderIdentity): Project | null {
+    // The folder itself says more than its place, to which it may have been renamed after another one was deleted.
+    const owners = [this.findByIdentity(identity, root), this.findByPath(root)].filter((project) => project !== null);
+    return owners.find(({ removedAt }) => !removedAt) ?? owners[0] ?? null;
   }
 
   /** The project that the person made the default, else the oldest one. */
@@ -131,7 +142,7 @@ export class Projects {
   ): Project {
     const found = foundGrant(folder, identity);
     return this.#database.atomically(() => {
-      const known = this.findByPath(folder.root) ?? this.findByIdentity(identity);
+      const known = this.ownerOf(folder.root, identity);
       if (!known) return this.#add(found, includeUntracked ?? true);
       const isInPlace = foldedName(known.grant.hostPath) === foldedName(folder.root);
       if (!isInPlace && !known.removedAt)
@@ -146,7 +157,10 @@ export class Projects {
     });
   }
 
-  /** Points a project at another folder, in which these repositories were detected. */
+  /**
+   * Points a project at another folder, in which these repositories were detected. A project without threads gives its
+   * folder up for that and is hidden: the person opened the folder before they thought of the older project.
+   */
   reconnect(
     id: string,
     folder: ChosenFolder,
@@ -156,10 +170,21 @@ export class Projects {
     const found = foundGrant(folder, identity);
     return this.#database.atomically(() => {
       const { grant } = this.#getShown(id);
-      const owner = this.#sqlite
-        .prepare("SELECT 1 FROM folder_grants WHERE project_id <> ? AND (host_path = ? OR (device = ? AND inode = ?))")
-        .get(id, found.hostPath, found.device, found.inode);
-      if (owner) throw new ProjectRefused("That folder already belongs to another project. Choose a different folder.");
+      const owners = this.#select(
+        `id <> ? AND removed_at IS NULL
+         AND id IN (SELECT project_id FROM folder_grants WHERE host_path = ? OR (device = ? AND inode = ?))`,
+        id,
+        found.hostPath,
+        found.device,
+        found.inode,
+      ).filter((owner) => owner.grant.hostPath === found.hostPath || existedAt(identity, owner.grant.grantedAt));
+      for (const owner of owners) {
+        if (this.#sqlite.prepare("SELECT 1 FROM threads WHERE project_id = ?").get(owner.id))
+          throw new ProjectRefused(
+            `That folder already belongs to another project. Remove “${owner.name}” first, or choose a different folder.`,
+          );
+        this.#hide(owner.id);
+      }
       this.#regrant(id, found, grant.revision + 1);
       if (this.repoDirsSource(id) === "detected") this.#writeRepoDirs(id, detectedDirs, "detected");
       return this.get(id);
@@ -201,7 +226,7 @@ export class Projects {
       const project = this.get(id);
       if (project.removedAt) return;
       if (project.isDefault) throw new ProjectRefused(DEFAULT_PROJECT_REMOVE_REFUSED);
-      this.#sqlite.prepare("UPDATE projects SET removed_at = ? WHERE id = ?").run(new Date().toISOString(), id);
+      this.#hide(id);
     });
   }
 
@@ -281,8 +306,13 @@ export class Projects {
     return this.get(id);
   }
 
+  #hide(id: string): void {
+    this.#sqlite.prepare("UPDATE projects SET removed_at = ? WHERE id = ?").run(new Date().toISOString(), id);
+  }
+
   /** Makes this the project's folder. Copies of an earlier one keep the identity of that. */
   #regrant(id: string, found: FoundGrant, revision: number): void {
+    this.#exchangePlaces(id, found.hostPath);
     this.#sqlite
       .prepare(
         `UPDATE folder_grants
@@ -291,6 +321,16 @@ export class Projects {
          WHERE project_id = :id`,
       )
       .run({ ...found, id, revision });
+  }
+
+  /** Leaves the project's place to the one that holds this path, since each needs a place of its own. */
+  #exchangePlaces(id: string, hostPath: string): void {
+    const holder = this.findByPath(hostPath);
+    if (!holder || holder.id === id) return;
+    const left = this.grant(id).hostPath;
+    const move = this.#sqlite.prepare("UPDATE folder_grants SET host_path = ? WHERE project_id = ?");
+    move.run(id, id);
+    move.run(left, holder.id);
   }
 
   #writeRepoDirs(id: string, dirs: readonly string[] | null, source: RepoDirsSource): void {
@@ -314,6 +354,14 @@ function foundGrant({ root, source, remoteHost }: ChosenFolder, { dev, ino }: Fo
     remoteHost,
     grantedAt: new Date().toISOString(),
   };
+}
+
+/**
+ * Whether a folder with the same number can be the granted one on a disk that was attached again, and got another device
+ * number and place by that.
+ */
+function isOnReattachedDisk(root: string, { hostPath }: FolderGrant): boolean {
+  return basename(root) === basename(hostPath) && lookAt(hostPath) === null;
 }
 
 function repoDirsSourceKey(projectId: string): string {

@@ -28,7 +28,7 @@ const RESTORED =
   "This project came back from a backup. Use Locate folder in Settings → Projects to say once where its folder is.";
 
 /** What tells a folder from another one that takes its place: status numbers in their full length. */
-export type FolderIdentity = Pick<BigIntStats, "dev" | "ino">;
+export type FolderIdentity = Pick<BigIntStats, "dev" | "ino"> & Partial<Pick<BigIntStats, "birthtimeMs">>;
 
 export type FolderState = { state: "available" } | { state: "missing" | "replaced" | "unreadable"; message: string };
 
@@ -81,5 +81,10 @@ export async function findSameFolder(
 ): Promise<FolderIdentity | null> {
   const found = await lstat(path, { bigint: true });
   if (!found.isDirectory() || String(found.ino) !== inode) return null;
-  return String(found.dev) === device || found.birthtimeMs <= Date.parse(at) ? found : null;
+  return String(found.dev) === device || existedAt(found, at) ? found : null;
+}
+
+/** Whether the folder can be one that was known at that time. A disk gives the number of a deleted one to a new one. */
+export function existedAt({ birthtimeMs = 0n }: FolderIdentity, at: string): boolean {
+  return birthtimeMs <= Date.parse(at);
 }

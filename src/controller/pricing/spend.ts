@@ -4,6 +4,7 @@ import { isPublicServer } from "#lib/network/public-address.ts";
 import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import { type ProviderId, providerOfEngine } from "#shared/engines/engine-id.ts";
 import { ownServerModelId } from "#shared/engines/own-server-model.ts";
+import { budgetRefusal } from "#shared/product/api-budget.ts";
 import type { Database } from "../storage/database.ts";
 import type { Settings } from "../storage/settings.ts";
 import type { FindRates } from "./call-cost.ts";
@@ -102,9 +103,9 @@ export class DeviceSpend {
       const isUnknown = (call: SpendCall) =>
         this.#isUnpriced(call) || (call.payer === "unknown" && call.state === "complete");
       if (ofPeriod.some(isUnknown))
-        return `New API work is paused: recorded ${period} usage has unknown costs. Review Usage & budgets or disable that budget to continue.`;
+        return budgetRefusal(`recorded ${period} usage has unknown costs`, "or disable that budget to continue");
       if (this.#totals(ofPeriod).apiUsd >= limit)
-        return `New API work is paused: the ${period} API budget of $${limit.toFixed(2)} has been reached. Review Usage & budgets to continue.`;
+        return budgetRefusal(`the ${period} API budget of $${limit.toFixed(2)} has been reached`, "to continue");
     }
     return null;
   }

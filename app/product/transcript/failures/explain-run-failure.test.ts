@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { budgetRefusal } from "#shared/product/api-budget.ts";
 import { explainRunFailure } from "./explain-run-failure.ts";
 
 const QUIT = "Tarnwick quit before this run finished. Your prompt is kept. Retry to run it again.";
@@ -27,6 +28,16 @@ test.each([
   [
     { code: "NEW_PROJECT_CLASSIFIER_FALLBACK", message: "" },
     { detail: null, actions: [] },
+  ],
+  [
+    {
+      code: "LOCAL_RUN_FAILED",
+      message: budgetRefusal("the daily API budget of $20.00 has been reached", "to continue"),
+    },
+    {
+      message: expect.stringMatching(/^The daily API budget of \$20\.00 has been reached\./),
+      actions: ["budgets", "retry", "change-model"],
+    },
   ],
   [
     { code: "toString", message: "Odd" },

@@ -2,10 +2,11 @@ import { parseApiEngineId, runEngineFamily } from "#shared/engines/engine-id.ts"
 import type { Provider } from "#shared/engines/provider-catalog.ts";
 import { LOCAL_MODEL_ENGINE_PREFIX } from "#shared/engines/public-engine-id.ts";
 import type { RunError } from "#shared/events/run-result.ts";
+import { budgetReason } from "#shared/product/api-budget.ts";
 import { failureText } from "./failure-text.ts";
 
 /** What the person can do about a failed run. */
-export type RunErrorAction = "retry" | "change-model" | "environment";
+export type RunErrorAction = "retry" | "change-model" | "environment" | "budgets";
 
 /** Why a run failed, in the person's terms. */
 export type RunFailure = {
@@ -88,6 +89,17 @@ const neverStarted: Explanation = {
   actions: ["retry"],
 };
 
+function heldByBudget(text: string): Explanation | null {
+  const reason = budgetReason(text);
+  return (
+    reason && {
+      title: "Work on API keys is paused",
+      message: `${reason[0]!.toUpperCase()}${reason.slice(1)}. Your prompt is kept. Change the budget and retry, or switch to a model that is not paid by the token.`,
+      actions: ["budgets", "retry", "change-model"],
+    }
+  );
+}
+
 const OVERLOADED = /\boverloaded\b|\bat capacity\b/i;
 
 /** Says why a run failed and what helps, from the error that it ended with and the engine that it ran on. */
@@ -101,6 +113,7 @@ export function explainRunFailure(
   const isOverloaded = OVERLOADED.test(`${code?.replaceAll("_", " ") ?? ""} ${error.message}`);
   const explanation =
     (NEVER_STARTED.test(text) && neverStarted) ||
+    heldByBudget(text) ||
     (code !== null && Object.hasOwn(known, code) && known[code]) ||
     (isOverloaded && overloaded(providerName(engineId)));
   if (!explanation) {

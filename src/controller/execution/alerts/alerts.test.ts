@@ -4,6 +4,7 @@ import type { OsNotification } from "#ipc/host-messages.ts";
 import type { RunStatus } from "#ipc/runs.ts";
 import { planWakeup } from "#lib/thread-wakeups/plan.ts";
 import { threadSubject } from "#shared/notifications/subjects.ts";
+import { budgetRefusal } from "#shared/product/api-budget.ts";
 import { task, temporaryRuns } from "#test/runs.ts";
 import { ThreadHolds } from "../../base/thread-holds.ts";
 import { Delivery } from "../../storage/delivery/delivery.ts";
@@ -93,6 +94,14 @@ test.each<[object, RunStatus, string | undefined, string?]>([
   notifier.look(run.id);
   expect([shown[0]?.title, body && shown[0]?.body]).toEqual([title, body]);
   expect(notifications.decided(`run:${run.id}`)).toBe(true);
+});
+
+test("a run that a budget held back names it", async () => {
+  const { submit, runs, notifier, shown } = await open();
+  const reason = "the daily API budget of $20.00 has been reached";
+  const run = runs.transition(submit().id, "error", budgetRefusal(reason, "to continue"));
+  notifier.look(run.id);
+  expect(shown).toMatchObject([{ title: "Tarn — API work is paused", body: `"Cart" could not go on: ${reason}.` }]);
 });
 
 test("the end waits for its classification and for what follows it, and gives way to a newer prompt", async () => {

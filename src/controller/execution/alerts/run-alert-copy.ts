@@ -1,4 +1,5 @@
 import type { AlertKind } from "#lib/notifications/push/alert-policy.ts";
+import { budgetReason } from "#shared/product/api-budget.ts";
 import type { AttentionNeed } from "#shared/product/conversation.ts";
 
 type Copy = { title: string; body: string };
@@ -42,6 +43,8 @@ export type RunOutcome = {
   isQuestion: boolean;
   need: AttentionNeed | null;
   summary: string | null;
+  /** Why the run failed. */
+  problem: string | null;
   thread: Thread;
 };
 
@@ -51,10 +54,13 @@ export function runOutcomeAlert({
   isQuestion,
   need,
   summary,
+  problem,
   thread,
 }: RunOutcome): Copy & { alert: AlertKind } {
   const subject = subjectOf(thread, "Your run");
   const completed = (title: string, body: string) => ({ title, body, alert: "completed" as const });
+  const budget = status === "error" ? budgetReason(problem) : null;
+  if (budget) return completed("Tarn — API work is paused", `${subject} could not go on: ${budget}.`);
   if (status === "error") {
     return isQuestion
       ? completed("Tarn — question failed", `Tarn could not answer your question${questionContext(thread)}.`)

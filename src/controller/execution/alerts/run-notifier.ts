@@ -179,6 +179,7 @@ export class RunNotifier {
         isQuestion: run.mode === "asking" || isAside(run),
         need: attention,
         summary: attentionSummary,
+        problem: run.errorMessage,
         thread,
       }),
       eventAt: settled || run.endedAt === null ? null : Date.parse(run.endedAt),

@@ -40,6 +40,10 @@ test.each([
     },
   ],
   [
+    { code: null, message: "This project came back from a backup. Use Locate folder in Settings → Projects." },
+    { title: "Run failed", actions: ["locate-folder", "retry"] },
+  ],
+  [
     { code: "toString", message: "Odd" },
     { title: "Run failed", message: "Odd" },
   ],

@@ -3,10 +3,11 @@ import type { Provider } from "#shared/engines/provider-catalog.ts";
 import { LOCAL_MODEL_ENGINE_PREFIX } from "#shared/engines/public-engine-id.ts";
 import type { RunError } from "#shared/events/run-result.ts";
 import { budgetReason } from "#shared/product/api-budget.ts";
+import { LOCATE_FOLDER } from "#shared/product/locate-folder.ts";
 import { failureText } from "./failure-text.ts";
 
 /** What the person can do about a failed run. */
-export type RunErrorAction = "retry" | "change-model" | "environment" | "budgets";
+export type RunErrorAction = "retry" | "change-model" | "environment" | "budgets" | "locate-folder";
 
 /** Why a run failed, in the person's terms. */
 export type RunFailure = {
@@ -91,13 +92,12 @@ const neverStarted: Explanation = {
 
 function heldByBudget(text: string): Explanation | null {
   const reason = budgetReason(text);
-  return (
-    reason && {
-      title: "Work on API keys is paused",
-      message: `${reason[0]!.toUpperCase()}${reason.slice(1)}. Your prompt is kept. Change the budget and retry, or switch to a model that is not paid by the token.`,
-      actions: ["budgets", "retry", "change-model"],
-    }
-  );
+  if (!reason) return null;
+  return {
+    title: "Work on API keys is paused",
+    message: `${reason[0]!.toUpperCase()}${reason.slice(1)}. Your prompt is kept. Change the budget and retry, or switch to a model that is not paid by the token.`,
+    actions: ["budgets", "retry", "change-model"],
+  };
 }
 
 const OVERLOADED = /\boverloaded\b|\bat capacity\b/i;
@@ -124,7 +124,7 @@ export function explainRunFailure(
       footer: "Run failed",
       code,
       detail: null,
-      actions: ["retry", "change-model"],
+      actions: message.includes(LOCATE_FOLDER) ? ["locate-folder", "retry"] : ["retry", "change-model"],
     };
   }
   const detail = text && text !== explanation.message ? text : null;

@@ -280,7 +280,7 @@ export class Execution {
     this.tarnTurns = new TarnTurns({
       controller,
       whyNotNow: (projectId, engineId) => this.readiness.whyNotIn({ place: "sandbox", projectId }, engineId),
-      cancelRun: (runId) => this.cancelRun(runId),
+      cancelRun: (runId, reason) => this.cancelRun(runId, reason),
       changed: () => activity.publish({ kind: "change" }),
       log,
     });
@@ -320,13 +320,16 @@ export class Execution {
     this.background.track(this.runtime.projectImages.prebuild(projectId));
   }
 
-  /** Stops a run of any kind; one that has ended stays as it is. A working one may end only a while after. */
-  cancelRun(runId: string): Promise<{ ok: boolean }> {
+  /**
+   * Stops a run of any kind; one that has ended stays as it is. A working one may end only a while after. The run tells the
+   * reason where it was not the person who stopped it.
+   */
+  cancelRun(runId: string, reason?: string): Promise<{ ok: boolean }> {
     return (
       this.asides.cancel(runId) ??
       this.goalStage.cancel(runId) ??
       this.reviews.cancel(runId) ??
-      this.threadRuns.coordinator.cancel(runId)
+      this.threadRuns.coordinator.cancel(runId, reason)
     );
   }
 

@@ -59,6 +59,15 @@ test("a run that is cancelled at the moment in which it pauses does not stay", a
   await vi.waitFor(() => expect(endOf(side, run)).toEqual(["cancelled", "Stopped.", "CANCELLED"]));
 });
 
+test("a run at work that nobody asked to stop tells why it was", async () => {
+  const side = await temporaryRunSide();
+  const run = side.startThread(...worksOn);
+  side.coordinator.kick(run.threadId);
+  await atWork(side, run);
+  await side.coordinator.cancel(run.id, "All is spent.");
+  await vi.waitFor(() => expect(endOf(side, run).slice(0, 2)).toEqual(["cancelled", "All is spent."]));
+});
+
 test("a run that waits is cancelled at once, and one that has ended stays as it is", async () => {
   const workQueue = new LocalWorkQueue();
   workQueue.pause();

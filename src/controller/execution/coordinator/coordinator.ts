@@ -84,7 +84,7 @@ export class RunCoordinator {
   }
 
   /** Stops a run in whatever state it is. One with an engine ends once that has ended. */
-  async cancel(runId: string): Promise<{ ok: true }> {
+  async cancel(runId: string, reason: string | null = null): Promise<{ ok: true }> {
     const { engine, promptWithdrawn, runs } = this.#options;
     const run = runs.get(runId);
     if (hasEnded(run.status)) return { ok: true };
@@ -93,6 +93,7 @@ export class RunCoordinator {
     try {
       if (control) {
         control.cancelRequested = true;
+        control.cancelReason = reason;
         // The drive or the pump ends the run.
         control.abortSetup();
         if (run.engineDispatchKey) await engine.cancel(runId, run.engineGeneration);

@@ -84,7 +84,9 @@ export class RunEnds {
 
       const fallback = control.quit ? QUIT : control.cancelRequested ? STOPPED : ENGINE_EXITED;
       const told = terminal ? endToldBy(terminal, control.cancelRequested) : fallback;
-      const ending = control.quit && told.status !== "done" ? QUIT : told;
+      const { cancelReason: message } = control;
+      const ended = told.status === "cancelled" && message ? { ...told, message } : told;
+      const ending = control.quit && told.status !== "done" ? QUIT : ended;
       if (ending.status === "error" && !control.quit) this.#logFailure(runId, terminal);
       if (control.quit) await changes.forget(runId);
       if (await this.persistEnd(run, ending, runError(fallback))) {

@@ -12,6 +12,8 @@ export class RunControl {
   /** The thread's copy, once it is known. */
   workspaceId: string | null = null;
   cancelRequested = false;
+  /** Why it was stopped, where that was not the person. */
+  cancelReason: string | null = null;
   /** The application quits, and the run ends with it. */
   quit = false;
   readonly #setup = new AbortController();

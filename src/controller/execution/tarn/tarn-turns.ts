@@ -38,7 +38,7 @@ export type TarnTurnsOptions = {
   /** What a turn in the project would have to wait for now, or null. */
   whyNotNow(projectId: string, engineId: string): Promise<string | null>;
   /** Stops a run of any kind. */
-  cancelRun(runId: string): Promise<unknown>;
+  cancelRun(runId: string, reason?: string): Promise<unknown>;
   /** Whoever shows how Tarn fares should look again. */
   changed(): void;
   log: Log;
@@ -162,7 +162,7 @@ export class TarnTurns {
 
   async #callOff(): Promise<void> {
     const { cancelRun, controller } = this.#options;
-    await Promise.all(controller.tarnAutonomy.callOff().map(cancelRun));
+    await Promise.all(controller.tarnAutonomy.callOff().map(({ runId, reason }) => cancelRun(runId, reason)));
   }
 
   /** Ends a turn whose run is over: answered if it posted, or else said anything at last. */

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import { DEFAULT_TARN_AUTONOMY } from "#ipc/tarn-autonomy.ts";
+import { TARN_ALLOWANCE_SPENT } from "#shared/product/tarn-allowance.ts";
 import { temporaryTarn } from "#test/tarn.ts";
 
 const DAY = 24 * 60;
@@ -247,7 +248,7 @@ test("a turn that comes to no end is called off after an hour of work, whatever 
   }
   expect(tarnAutonomy.callOff()).toEqual([]);
   pass(1);
-  expect(tarnAutonomy.callOff()).toEqual([runId]);
+  expect(tarnAutonomy.callOff()).toEqual([{ runId }]);
 });
 
 test("workers end when all that Tarn may spend is spent, but not one that waits for the person", async () => {
@@ -261,5 +262,5 @@ test("workers end when all that Tarn may spend is spent, but not one that waits 
   costs.set(worker, 19);
   expect(tarnAutonomy.callOff()).toEqual([]);
   costs.set(asking, 1);
-  expect(tarnAutonomy.callOff()).toEqual([worker]);
+  expect(tarnAutonomy.callOff()).toEqual([{ runId: worker, reason: TARN_ALLOWANCE_SPENT }]);
 });

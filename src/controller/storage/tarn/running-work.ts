@@ -1,3 +1,4 @@
+import { TARN_ALLOWANCE_SPENT } from "#shared/product/tarn-allowance.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import { IS_LIVE } from "../runs/run-kinds.ts";
@@ -12,6 +13,8 @@ const LEAST_TURN_USD = 1;
 const LONGEST_TURN_MS = 60 * 60_000;
 /** Looks come every few seconds. Where more time than this lies between two of them, the machine slept. */
 const LONGEST_GAP_MS = 60_000;
+
+export type CalledOff = { runId: string; reason?: string };
 
 type RunningWorkOptions = {
   database: Database;
@@ -37,8 +40,8 @@ export class RunningWork {
     this.#sqlite = options.database.sqlite;
   }
 
-  /** Calls off the runs that may not go on. They are the caller's to cancel. */
-  callOff(): string[] {
+  /** Calls off the runs that may not go on. They are the caller's to cancel, and workers to tell the reason. */
+  callOff(): CalledOff[] {
     const turns = this.#sqlite
       .prepare(
         `SELECT runs.id, started_at IS NOT NULL AS hasStarted FROM tarn_turns AS turn JOIN runs ON runs.id = run_id
@@ -46,7 +49,10 @@ export class RunningWork {
       )
       .all() as TurnRun[];
     this.#countTime(turns);
-    return [...turns.filter((run) => this.#callsOffTurn(run)).map(({ id }) => id), ...this.#overspentWorkers()];
+    return [
+      ...turns.filter((run) => this.#callsOffTurn(run)).map(({ id }) => ({ runId: id })),
+      ...this.#overspentWorkers().map((runId) => ({ runId, reason: TARN_ALLOWANCE_SPENT })),
+    ];
   }
 
   #countTime(turns: readonly TurnRun[]): void {

@@ -27,7 +27,10 @@ export const WORKSPACE_MCP_SERVER = "tarn_workspace";
 /** More than any tool takes, also when the machine sleeps in the middle of it. */
 export const MCP_TOOL_TIMEOUT_MS = 7 * 24 * 60 * 60_000;
 
-/** Lets the API key variables through. Without it a key in the shell could hide a missing subscription. */
+/**
+ * Says that Claude Code runs on an API key, and lets the variables of one through. Without it a key in the shell could hide a
+ * missing subscription.
+ */
 export const USE_API_KEY = "TARN_CLAUDE_CODE_USE_API_KEY";
 
 /** The Claude Code program that the person named, or that is installed in one of its usual places or on the search path. */

@@ -16,6 +16,9 @@ const kinds = (events: TarnEvent[]) =>
   events.flatMap(({ kind }) => (kind.startsWith("message.part") || kind === "usage" ? [] : kind)).join(" ");
 const ask = { tool: "AskUser", input: { prompt: "Red or blue?", options: ["Red", "Blue"] } };
 
+/** The first prompt, as a model reads it. */
+const DO_IT = expect.stringMatching(/^Today is \d{4}-\d\d-\d\d \(.+\)\.\n\nDo it\.$/);
+
 test("a model works with tools until it is done, and its run tells everything", async () => {
   const model = await modelServer([
     { reasoning: "Let me look.", text: "I look.", tools: [{ tool: "Read", input: { path: "a.txt" } }] },
@@ -163,7 +166,7 @@ test("prompts that wait are taken at the next step, and the one that may not wai
   expect(last).toMatchObject({ data: { result: { finalMessage: "Short, then." } } });
   expect(kinds(events)).toBe("prompt.injected prompt.injected done");
   const [first, second] = model.prompts.map(({ body }) => body.messages.slice(1));
-  expect(first).toMatchObject([{ content: "Do it." }, { content: "Also check b." }]);
+  expect(first).toMatchObject([{ content: DO_IT }, { content: "Also check b." }]);
   expect(second.slice(2)).toMatchObject([{ role: "assistant", content: "I" }, { content: "Be brief." }]);
 });
 
@@ -274,7 +277,7 @@ test("a conversation that grows too long goes on with a summary of its beginning
   const { messages } = model.prompts[2]!.body;
   expect(messages.map(({ role }: { role: string }) => role).join(" ")).toBe("system user user assistant tool");
   expect(messages[1].content).toMatch(/^\[earlier in conversation, summarized\]\n## Goal/);
-  expect(messages[2].content).toBe("Do it.");
+  expect(messages[2].content).toEqual(DO_IT);
 });
 
 test("a model with a small context window gets no more than it holds, whatever the latest messages are", async () => {
@@ -311,7 +314,7 @@ test("turns that no longer fit into the history are summarized first, and withou
     summarized: false,
     reason: "summarizer error: Too long",
   });
-  expect(model.prompts[1]!.body.messages.slice(1)).toMatchObject([{ content: "A newer one" }, { content: "Do it." }]);
+  expect(model.prompts[1]!.body.messages.slice(1)).toMatchObject([{ content: "A newer one" }, { content: DO_IT }]);
   expect(markers).toContainEqual(
     expect.objectContaining({ usage: expect.objectContaining({ kind: "contextManifest" }) }),
   );
@@ -354,7 +357,9 @@ test("what was sent with a prompt stands in it or lies in the workspace, hidden 
   expect(text.text).toContain("# Small");
   expect(text.text).not.toContain(log);
   expect(text.text).toMatch(
-    new RegExp(`^<run-input-files>\\n- ${inputs}/02-b.log .*\\n- ${inputs}/03-c.png .*\\n</run-input-files>`),
+    new RegExp(
+      `^Today is .*\\n\\n<run-input-files>\\n- ${inputs}/02-b.log .*\\n- ${inputs}/03-c.png .*\\n</run-input-files>`,
+    ),
   );
   expect(image.image_url.url).toBe(attachments[2]!.url);
   expect(text.text).toContain("<svg/>");

@@ -5,12 +5,15 @@ import type { ContextMessage } from "../../run-payload.ts";
 import { textOfOutcome } from "../call-tool.ts";
 import type { Turn } from "../driver.ts";
 import type { PromptImage } from "../prompt-image.ts";
+import { today } from "../today.ts";
 import type { ToolOutcome } from "../tool.ts";
 
 /** The conversation with which a turn begins, or goes on after a question that paused it. */
 export function beginConversation({ runId, history, prompt, resume }: Turn): ModelMessage[] {
   if (resume) return resumedConversation(resume);
-  return [...history.flatMap(toModelMessages), promptMessage(runId, prompt)];
+  // Not in the instructions or before the history, which providers keep from day to day.
+  const dated = { ...prompt, text: `${today()}\n\n${prompt.text}` };
+  return [...history.flatMap(toModelMessages), promptMessage(runId, dated)];
 }
 
 /** What the person asked in this run, which stays when the rest of the conversation gives way. */

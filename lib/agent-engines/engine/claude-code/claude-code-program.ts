@@ -7,6 +7,7 @@ import { buildClaudeCodeArgs } from "../../claude-code/arguments.ts";
 import {
   buildClaudeCodeEnvironment,
   MCP_TOOL_TIMEOUT_MS,
+  USE_API_KEY,
   WORKSPACE_MCP_SERVER,
 } from "../../claude-code/environment.ts";
 import { effortFor } from "../../one-shot/one-shot-turn.ts";
@@ -74,7 +75,7 @@ export class ClaudeCodeProgram implements AsyncDisposable {
       session: { id: turn.runId, resumed: isResumed },
     });
     const own = buildClaudeCodeEnvironment(binary, environment);
-    const cache = new PromptCache({ binary, environment: own, folder: root });
+    const cache = new PromptCache({ binary, isOnKey: environment[USE_API_KEY] === "1", folder: root });
     // What it puts down goes with the folder.
     const env = { ...own, ...cache.environment, TMPDIR: folder.path };
     const agent = startAgentProcess({ binary, args, cwd: root, env, signal });

@@ -7,8 +7,8 @@ const REFUSAL = /cache_control/;
 
 type PromptCacheOptions = {
   binary: string;
-  /** The program's own. */
-  environment: Environment;
+  /** Whether each token is paid for. */
+  isOnKey: boolean;
   /** Where runs find out what earlier ones learned. */
   folder: string;
 };
@@ -25,8 +25,7 @@ export class PromptCache {
   readonly #file: string;
   readonly #program: string;
 
-  constructor({ binary, environment, folder }: PromptCacheOptions) {
-    const isOnKey = "ANTHROPIC_API_KEY" in environment || "ANTHROPIC_AUTH_TOKEN" in environment;
+  constructor({ binary, isOnKey, folder }: PromptCacheOptions) {
     this.environment = isOnKey ? { FORCE_PROMPT_CACHING_5M: "1" } : { ENABLE_PROMPT_CACHING_1H: "1" };
     this.#file = join(folder, "unmarked-program");
     // Each version has a file of its own.

@@ -16,6 +16,7 @@ import type { ToolServer } from "../agents/tool-server.ts";
 import type { Turn, TurnEnd } from "../driver.ts";
 import { inputSchemaOf } from "../input-schema.ts";
 import { protocolsOf } from "../mcp-servers.ts";
+import { today } from "../today.ts";
 import type { ToolContent } from "../tool.ts";
 import type { CodexProgram } from "./codex-program.ts";
 
@@ -194,9 +195,7 @@ export function instructionsOf({ systemPrompt, tools }: Pick<Turn, "systemPrompt
 /** Codex itself would tell the date before all that was said, which then is another text on another day. */
 function codexOpening(turn: Turn): string {
   const { earlier, now } = openingOf(turn);
-  const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
-  // Sweden writes dates as year, month and day.
-  return [...earlier, `Today is ${new Date().toLocaleDateString("sv")} (${timeZone}).`, now].join("\n\n");
+  return [...earlier, today(), now].join("\n\n");
 }
 
 function addressOf(name: string, tools: ToolServer): CodexMcpServer {

@@ -102,7 +102,7 @@ async function check(
     message: "Claude Code runs on your API key, billed per token to your Anthropic account.",
     billing: "api-key",
     models: claudeModelOptions(account ?? [], "api-key"),
-    runtime: { binary, billing: "api-key", apiKeyEnv },
+    runtime: { binary, billing: "api-key", apiKeyEnv: { ...apiKeyEnv, [USE_API_KEY]: "1" } },
   });
 }
 

@@ -89,6 +89,8 @@ export type PreparationInput = {
   gitIntegration?: boolean | undefined;
   /** What came into the thread's copy from the project since its last run. */
   projectNews?: string | undefined;
+  /** The thread's copy was made anew since its last run. */
+  copyRenewed?: boolean | undefined;
   /** For what its agent had itself woken, which the person's prompt has ended. */
   endedWait?: string | undefined;
   /** What the person's folder has and the thread's copy of it lacks. */

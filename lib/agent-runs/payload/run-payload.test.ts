@@ -44,11 +44,13 @@ const onOllama: PreparationInput = {
 };
 
 test("an agent is told what its copy lacks, what came into it, and that it waits no longer", () => {
-  const copy = { leftBehind: "libs/one (It is a repository of its own)", projectNews: "One commit" };
+  const copy = { leftBehind: "libs/one (It is a repository of its own)", projectNews: "One commit", copyRenewed: true };
   const input = { ...inContainer, ...copy, endedWait: "The build" };
   const { contextMessages } = buildRunPayload(input).payload.input as { contextMessages: { text: string }[] };
   expect(contextMessages.map(({ text }) => text)).toEqual(
-    expect.arrayContaining(["libs/one", "One commit", "The build"].map((text) => expect.stringContaining(text))),
+    expect.arrayContaining(
+      ["libs/one", "One commit", "The build", "not committed is gone"].map((text) => expect.stringContaining(text)),
+    ),
   );
 });
 

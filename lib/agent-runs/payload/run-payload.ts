@@ -129,11 +129,12 @@ export function buildRunPayload(input: PreparationInput): PreparedPayload {
 }
 
 /** What is no longer as the agent may take it to be. */
-function newsOf({ endedWait, leftBehind, projectNews }: PreparationInput) {
+function newsOf({ copyRenewed, endedWait, leftBehind, projectNews }: PreparationInput) {
   const told = (text: string, source: string) => ({ role: "user" as const, text, source });
   const texts = "agent-runs/payload/texts";
   return [
     ...(leftBehind ? [told(promptText(`${texts}/left-behind.md`, { paths: quoted(leftBehind) }), "left-behind")] : []),
+    ...(copyRenewed ? [told(promptText(`${texts}/copy-renewed.md`), "copy-renewed")] : []),
     ...(projectNews
       ? [told(promptText(`${texts}/project-news.md`, { news: quoted(projectNews) }), "project-news")]
       : []),

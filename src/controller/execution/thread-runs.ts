@@ -53,6 +53,8 @@ export class ThreadRuns {
   readonly #preparations = new KeyedQueue();
   /** By thread, what came into its copy before the run that is being prepared. */
   readonly #news = new Map<string, string | null>();
+  /** Threads whose next run has to hear that its copy was made anew. */
+  readonly #renewed = new Set<string>();
 
   constructor(options: ThreadRunsOptions) {
     const { background, controller, engineServices, history, models, quitDrainMs, runtime, terminalRetryMs } = options;
@@ -85,10 +87,14 @@ export class ThreadRuns {
       threadMcp: options.threadMcp,
       releaseThreadMcp: options.releaseThreadMcp,
       prepare: (input, sandbox) =>
-        this.#prepare(input, () => {
-          const projectNews = this.#news.get(input.threadId) ?? undefined;
-          const endedWait = wakeups.endedBy({ id: input.runId, threadId: input.threadId })?.reason;
-          return services.prepare({ ...input, endedWait, projectNews }, sandbox);
+        this.#prepare(input, async () => {
+          const { threadId } = input;
+          const projectNews = this.#news.get(threadId) ?? undefined;
+          const endedWait = wakeups.endedBy({ id: input.runId, threadId })?.reason;
+          const copyRenewed = this.#renewed.has(threadId);
+          const prepared = await services.prepare({ ...input, endedWait, projectNews, copyRenewed }, sandbox);
+          this.#renewed.delete(threadId);
+          return prepared;
         }),
       classification: helpers.classification,
       secretReceipts,
@@ -132,7 +138,9 @@ export class ThreadRuns {
     if (!resume) this.#news.set(threadId, await this.#options.catchUp(threadId));
     if (!copied && !resume) await controller.refreshEnvFiles(threadId);
     const isFirst = !controller.runs.listForThread(threadId).some(({ startedAt }) => startedAt !== null);
-    return { id, hostPath, copied, source, leftBehind: isFirst && checkpoint ? leftBehind(checkpoint) : null };
+    const renewed = copied && !isFirst;
+    if (renewed) this.#renewed.add(threadId);
+    return { id, hostPath, copied, renewed, source, leftBehind: isFirst && checkpoint ? leftBehind(checkpoint) : null };
   }
 
   #sourceOf(threadId: string): RunWorkspace["source"] {

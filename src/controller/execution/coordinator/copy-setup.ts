@@ -3,6 +3,7 @@ import type { ReadyPlace, RunSetup } from "./run-setup.ts";
 import type { ContainerStep, ContainerWork, CoordinatorOptions, RunSandbox, RunWorkspace } from "./services.ts";
 
 const COPY_LABELS = { folder: "Preparing local folder", repository: "Refreshing code" };
+const RENEWED = "Made anew: earlier changes that were not committed are gone";
 const NO_TOOLCHAIN =
   "The toolchain image could not be built, so the sandbox starts from the closest image there is and installs the tools itself.";
 
@@ -63,9 +64,9 @@ export class CopySetup {
     steps.begin("workspace", COPY_LABELS.repository, "prep");
     const onCopy = (source: RunWorkspace["source"]) => steps.announce("workspace", { label: COPY_LABELS[source] });
     const workspace = await control.unlessCancelled(this.#options.workspace(run.threadId, { resume, onCopy }));
-    const { copied, leftBehind, source } = workspace;
+    const { copied, leftBehind, renewed, source } = workspace;
     if (copied || leftBehind) steps.reveal(COPY_LABELS[source]);
-    steps.finish(leftBehind ? `Not in the thread’s copy: ${leftBehind}` : undefined);
+    steps.finish(leftBehind ? `Not in the thread’s copy: ${leftBehind}` : renewed ? RENEWED : undefined);
     return workspace;
   }
 

@@ -64,6 +64,8 @@ export type RunWorkspace = {
   source: "folder" | "repository";
   /** For the thread's first run, what the person's folder has and the copy lacks. */
   leftBehind?: string | null;
+  /** It was copied although the thread had a copy before. */
+  renewed?: boolean;
 };
 
 export type ContainerWork = "created" | "started";

@@ -9,10 +9,9 @@ import { deriveLocalSurface, type RunSurface } from "#lib/agent-runs/run-surface
 import { appendBrevityClosingNote } from "#lib/agent-runs/system-prompt/brevity.ts";
 import { runBrevity } from "#lib/agent-runs/system-prompt/run-strategy.ts";
 import { BOT_PERSONA, getHardcodedSystemBotPrompt } from "#lib/bots/bot-seeds.ts";
-import { isCoordinationAgent } from "#lib/bots/coordination-agents.ts";
+import { COORDINATOR_BOT, isCoordinationAgent } from "#lib/bots/coordination-agents.ts";
 import { threadToolsOf } from "#lib/mcp/thread-mcp-config.ts";
 import { buildSkillToolsNote } from "#lib/skills-library/skills-note.ts";
-import { isForumAgentSlug } from "#shared/forum-agents/roster.ts";
 import type { RunMode } from "#shared/product/conversation.ts";
 import type { LocalEngine } from "./engine.ts";
 import {
@@ -62,7 +61,8 @@ export function buildLocalSystemPrompt(
 
   const settings = localRunSettings(input.runSettings);
   const basePrompt = buildRunBasePrompt({
-    persona: (isForumAgentSlug(botSlug) && getHardcodedSystemBotPrompt(botSlug)) || BOT_PERSONA,
+    persona: (isCoordinationAgent(botSlug) && getHardcodedSystemBotPrompt(botSlug)) || BOT_PERSONA,
+    kind: botSlug === COORDINATOR_BOT ? "tarn" : threadMcp?.kind,
     mode,
     modeSource,
     settings,

@@ -9,6 +9,7 @@ import {
 import { asSeparateBlock } from "#lib/agent-runs/system-prompt/separate-block.ts";
 import type { EngineFamily } from "#shared/engines/engine-id.ts";
 import type { RunMode } from "#shared/product/conversation.ts";
+import type { RunKind } from "#shared/product/run-rules.ts";
 import type { ThreadRunSettings } from "#shared/product/run-settings.ts";
 import { appendMcpSystemPrompt } from "./mcp-section.ts";
 import {
@@ -22,6 +23,7 @@ import { appendThreadRunContextSections, type ThreadRunContext } from "./thread-
 
 export type BasePromptInput = {
   persona: string;
+  kind?: RunKind | undefined;
   mode: RunMode;
   modeSource: string;
   settings: ThreadRunSettings | null | undefined;

@@ -57,6 +57,14 @@ test.each<[string, Case, string]>([
   expect(blocksOf(input).map(({ id }) => id)).toEqual(ids.split(" "));
 });
 
+test("what a run is for counts more than what its mode is made for", () => {
+  const mode = (input: Case) => blocksOf(input).find(({ id }) => id === "mode")!.text;
+  expect(mode({ mode: "planning" })).toContain("Produce an implementation plan");
+  expect(mode({ mode: "planning", kind: "page-revision" })).not.toContain("Produce an implementation plan");
+  expect(mode({ mode: "asking" })).toContain("describe it with concrete code");
+  expect(mode({ mode: "asking", kind: "tarn" })).not.toContain("describe it");
+});
+
 test("a persona that knows how to draw gets no second guide, and the contract in place of the pointer to one", () => {
   const persona = "You design.\n\nWireframe vocabulary (runtime v1):\n- …";
   const blocks = blocksOf({ persona });

@@ -19,6 +19,7 @@ import {
 } from "#lib/agent-runs/guidance/wireframes.ts";
 import type { RunSurface } from "#lib/agent-runs/run-surface.ts";
 import type { RunMode } from "#shared/product/conversation.ts";
+import type { RunKind } from "#shared/product/run-rules.ts";
 import type { Brevity } from "#shared/product/run-settings.ts";
 import { brevityNote } from "./brevity.ts";
 import { pickAddendum, planToolNote } from "./mode-addendum.ts";
@@ -35,6 +36,7 @@ const RESPONSE_STYLE = text("response-style", { clear_writing: CLEAR_WRITING_GUI
 export type EnginePromptInput = {
   /** The speaking bot's own prompt. */
   persona: string;
+  kind?: RunKind | undefined;
   mode: RunMode;
   modeSource: string;
   orchestrated: boolean;

@@ -1,13 +1,19 @@
 import { VERTICAL_SLICING_IMPLEMENTATION } from "#lib/agent-runs/guidance/vertical-slices.ts";
 import type { RunSurface } from "#lib/agent-runs/run-surface.ts";
 import type { RunMode } from "#shared/product/conversation.ts";
+import type { RunKind } from "#shared/product/run-rules.ts";
 import { text } from "./texts.ts";
 
 const BOUNDARY_CONTRACT_CHECKS = text("boundary-contract-checks");
 const READ_ONLY_SHELL_NOTE = text("read-only-shell-note");
 
+const DESCRIBE_CHANGES =
+  " When the person wants a change, describe it with concrete code, based on the files that you inspected.";
+
 export type AddendumInput = {
   mode: RunMode;
+  /** What the run is for, where that differs from what its mode is made for. */
+  kind?: RunKind | undefined;
   /** "classifier" means that the thread left the mode to the application. */
   modeSource: string;
   /** The run can load the syntax of wireframes. */
@@ -19,11 +25,12 @@ export type AddendumInput = {
 
 /** Tells an agent which mode it is in and what that allows. */
 export function pickAddendum(input: AddendumInput): string {
-  const { mode, surface } = input;
+  const { kind, mode, surface } = input;
   if (mode === "implementing") return implementingAddendum(input);
   if (mode === "planning") return planningAddendum(input);
   const tools = readOnlyToolsNote(surface);
-  if (mode === "asking") return text("asking-addendum", { tools });
+  // Tarn starts threads for changes.
+  if (mode === "asking") return text("asking-addendum", { tools, changes: kind === "tarn" ? "" : DESCRIBE_CHANGES });
   const outside = surface.webTools
     ? "For questions about the outside world, use web tools and cite your sources."
     : "Say when a question needs sources from outside.";
@@ -45,10 +52,11 @@ function implementingAddendum({ modeSource, guidanceLoader, surface }: AddendumI
   return [framing, workflow.trimEnd(), BOUNDARY_CONTRACT_CHECKS].join("\n\n");
 }
 
-function planningAddendum({ wireframeLoader, surface }: AddendumInput): string {
+function planningAddendum({ kind, wireframeLoader, surface }: AddendumInput): string {
   const tools = ["`Read`", "`Glob`", "`Grep`"];
   if (surface.languageServer) tools.push("language server");
   if (surface.webTools) tools.push("web");
+  if (kind === "page-revision") return text("page-revision-addendum", { tools: tools.join(", ") });
   return text("planning-addendum", {
     tools: tools.join(", "),
     wireframe_syntax: wireframeLoader

@@ -75,23 +75,19 @@ test("a prompt is classified once and names its thread, and what that used is on
   expect(server.prompts).toHaveLength(2);
 });
 
-test("the mode before tells what a short prompt means", async () => {
-  const { classification, runs, server, sqlite, start, submit, threads } = await classifiedThreads(
-    { text: "asking" },
-    { text: "no idea" },
-  );
+test("the mode before tells what a short prompt means, and a thread with a title costs nothing more", async () => {
+  const { classification, runs, server, sqlite, start, submit, threads } = await classifiedThreads({ text: "no idea" });
   const { firstRun, thread } = start();
-  threads.rename(thread.id, "Mine");
   sqlite.prepare("UPDATE runs SET mode = 'implementing' WHERE id = ?").run(firstRun.id);
-  for (const prompt of ["go on", "more"]) {
-    const run = submit(thread.id, { prompt });
-    classification.prompt(run);
-    await vi.waitFor(() => expect(runs.get(run.id).classifiedMode).toBe("asking"));
-  }
+  const run = submit(thread.id, { prompt: "go on" });
+  await classification.prompt(run);
   expect(server.prompts[0]!.body.messages[1].content).toContain('"implementing"');
-  const [, last] = runs.listForThread(thread.id).slice(1);
-  expect(last!.classification).toMatchObject({ failed: true, failureReason: "all_attempts_failed", title: "More" });
-  expect(threads.get(thread.id).title).toBe("Mine");
+  const { classification: stored, classifiedMode } = runs.get(run.id);
+  expect(stored).toMatchObject({ failed: true, failureReason: "all_attempts_failed", title: "Go on" });
+  expect([classifiedMode, threads.get(thread.id).title]).toEqual(["asking", "Go on"]);
+  const { length } = server.prompts;
+  await classification.prompt(submit(thread.id, { prompt: "more" }));
+  expect(server.prompts).toHaveLength(length);
 });
 
 const question = {

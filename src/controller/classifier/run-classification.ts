@@ -8,6 +8,7 @@ import { askedOfRun } from "../storage/runs/asked-by-person.ts";
 import type { Run } from "../storage/runs/run.ts";
 import { IS_MAIN_RUN, LATEST_RUN } from "../storage/runs/run-kinds.ts";
 import type { Runs } from "../storage/runs/runs.ts";
+import { LACKS_TITLE } from "../storage/threads/thread-titles.ts";
 import type { Threads } from "../storage/threads/threads.ts";
 import type { ActivityHub } from "../streams/activity-hub.ts";
 import type { LocalClassifier } from "./service.ts";
@@ -27,7 +28,10 @@ type RunClassificationOptions = {
   log: Log;
 };
 
-/** Has each run classified once, beside its work, and lets that name its thread. Nobody waits for it and nothing fails by it. */
+/**
+ * Has the prompt that names a thread and the responses of its runs classified once, beside their work. Nobody waits for it
+ * and nothing fails by it.
+ */
 export class RunClassification {
   readonly #options: RunClassificationOptions;
   readonly #tasks = new Set<Promise<unknown>>();
@@ -37,15 +41,23 @@ export class RunClassification {
     this.#options = options;
   }
 
-  /** Classifies the prompt of a run, also of one that is stopped at once: its thread needs a title all the same. */
+  /**
+   * Classifies the prompt of a run whose thread has no title of its own yet, also of a run that is stopped at once. Nothing
+   * else reads what it costs to ask.
+   */
   async prompt(run: Run): Promise<void> {
-    if (run.classification !== null) return;
+    if (run.classification !== null || !this.#lacksTitle(run.threadId)) return;
     await this.#track(`Could not store the classification of run ${run.id}.`, async () => {
       const { classifier } = this.#options;
       const classification = await classifier.classifyPrompt(run, this.#priorMode(run));
       // What no model had the time to answer is asked again after the next start.
       if (!classifier.closed) this.#keep(run, classification);
     });
+  }
+
+  #lacksTitle(threadId: string): boolean {
+    const { sqlite } = this.#options.database;
+    return sqlite.prepare(`SELECT 1 FROM threads WHERE id = ? AND ${LACKS_TITLE}`).get(threadId) !== undefined;
   }
 
   #keep({ id, threadId }: Run, classification: PromptClassification): void {
@@ -128,7 +140,7 @@ export class RunClassification {
     const oldest = new Date(Date.now() - RECOVERED_PROMPT_AGE_MS).toISOString();
     return this.#ids(
       `classification_json IS NULL AND engine_dispatch_key IS NOT NULL AND parent_run_id IS NULL AND bot_slug IS NULL
-         AND submitted_at >= ? ORDER BY submitted_at DESC, rowid DESC`,
+         AND thread_id IN (SELECT id FROM threads WHERE ${LACKS_TITLE}) AND submitted_at >= ? ORDER BY submitted_at DESC, rowid DESC`,
       oldest,
     );
   }

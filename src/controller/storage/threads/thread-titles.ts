@@ -7,6 +7,9 @@ import type { Thread } from "./thread.ts";
 import { changeThread } from "./thread.ts";
 import { onOneLine } from "./titles.ts";
 
+/** The condition on a row of `threads` that its title is still provisional. */
+export const LACKS_TITLE = "title_source IS NULL AND starter_kind IS NULL";
+
 /**
  * Who may name a thread. A provisional title gives way to the classifier's, that one to the working agent's, and each to
  * the person's, which only the person changes.
@@ -41,7 +44,7 @@ export class ThreadTitles {
     const { changes } = this.#sqlite
       .prepare(
         `UPDATE threads SET title = ?, title_source = 'classifier', updated_at = ?
-         WHERE id = ? AND title_source IS NULL AND starter_kind IS NULL`,
+         WHERE id = ? AND ${LACKS_TITLE}`,
       )
       .run(title, new Date().toISOString(), threadId);
     return changes === 1;

@@ -44,4 +44,6 @@ test("the person hears of a bot's new topics, of one that stopped, and of replie
   const told = inbox();
   says(withTarn, "tarnwick");
   expect(inbox()).toEqual(told);
+  const answer = says(withTarn, "project_lead");
+  expect(inbox()[0]).toEqual(["Tarn replied", `post-${answer}`]);
 });

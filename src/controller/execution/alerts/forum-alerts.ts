@@ -29,13 +29,15 @@ export function sendForumPostAlerts(
     .get({ topicId, postId, person: database.installationId, heading: CHAIN_NOTICE_HEADING });
   const isStop = botSlug === COORDINATOR_BOT && topic?.["isStop"] === 1;
   if (!topic || !(opensTopic || isStop || topic["takesPart"])) return false;
-  if (topic["isWithTarn"] && botSlug === REPORTER.botSlug) return false;
-  const label = botSlug === COORDINATOR_BOT ? "Project Lead" : botSlug;
+  const isWithTarn = topic["isWithTarn"] === 1;
+  if (isWithTarn && botSlug === REPORTER.botSlug) return false;
+  const label = botSlug !== COORDINATOR_BOT ? botSlug : isWithTarn ? "Tarn" : "Project Lead";
   return alerts.send({
     eventKey: opensTopic ? `forum-topic:${topicId}` : `forum-post:${postId}`,
     tag: `forum-topic-${topicId}`,
     subject: forumTopicSubject(topicId),
-    anchor: opensTopic ? null : forumPostAnchor(postId),
+    // By the post the window tells that it leads to Tarn's page.
+    anchor: opensTopic && !isWithTarn ? null : forumPostAnchor(postId),
     title: opensTopic ? `${label} opened a topic` : isStop ? "A discussion has stopped" : `${label} replied`,
     body: topic["title"] as string,
     alert: "forum_activity",

@@ -85,9 +85,9 @@ export function createForumService({ bridge, router, identity }: ForumServiceOpt
     /** Whether Tarn follows what is discussed in a project. */
     isFollowed: async (projectId: string): Promise<boolean> =>
       (await fromTarn(call("tarn.context", { projectId })))?.enabled ?? false,
-    /** Whether a topic is the person's talk with Tarn about the whole device, which no project's forum lists. */
-    isDeviceTalk: async (topicId: string): Promise<boolean> =>
-      (await fromTarn(call("tarn.context", {})))?.topicId === topicId,
+    /** Whether a topic is the person's talk with Tarn, in a project or about the whole device. */
+    isTarnTalk: async (topicId: string, scope: OperationRequest<"tarn.context">): Promise<boolean> =>
+      (await fromTarn(call("tarn.context", scope)))?.topicId === topicId,
     get: (topicId: string) => call("forum.get", { topicId }),
     createTopic: async (request: OperationRequest<"forum.createTopic">) =>
       call("forum.createTopic", withinLimit(request)),

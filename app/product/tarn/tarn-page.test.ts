@@ -109,18 +109,62 @@ describeWith("Chromium", "Tarn's page", () => {
     expect(first).toEqual({ ...scope, body: "Sell hats", requestId: expect.any(String) });
   });
 
-  test("what Tarn says about the whole device opens here, wherever the person was last", async () => {
+  test.each([
+    ["the whole device", "This device", undefined],
+    ["a project", "Shop", projectId(1)],
+  ])("the notification of what Tarn says about %s leads here, wherever the person was last", async (_, place, told) => {
     const context = bridge.answers["tarn.context"]!;
     bridge.answers["tarn.context"] = async (asked) => ({
       ...(await context(asked)),
-      topicId: asked.projectId ? null : runId,
+      topicId: asked.projectId === told ? runId : null,
     });
+    const author = { userId: null, botSlug: "project_lead", name: "Tarn", avatarUrl: null, title: null };
+    const topic = {
+      id: runId,
+      ...scope,
+      projectName: "Shop",
+      title: "Tarn",
+      topicType: "question",
+      state: "open",
+    } as const;
+    const at = work.createdAt;
     bridge.answers["forum.mentionables"] = () => ({ targets: [] });
-    await page.getByRole("combobox", { name: "Where Tarn acts" }).filter({ hasText: "Shop" }).waitFor();
-    await page.evaluate((id) => {
-      location.hash = `/forum/${id}`;
-    }, runId);
-    await page.getByRole("combobox", { name: "Where Tarn acts" }).filter({ hasText: "This device" }).waitFor();
+    bridge.answers["forum.get"] = () => ({
+      ...topic,
+      pinned: false,
+      author,
+      sourceThreadId: null,
+      lastPostAt: at,
+      createdAt: at,
+      posts: [],
+      waitingOn: [],
+    });
+    const go = (to: string) =>
+      page.evaluate((hash) => {
+        location.hash = hash;
+      }, to);
+    const acts = (where: string) =>
+      page.getByRole("combobox", { name: "Where Tarn acts" }).filter({ hasText: where }).waitFor();
+    await acts("Shop");
+    if (told) {
+      await go("/tarn?project=");
+      await acts("This device");
+    }
+    await go(`/forum/${runId}#post-${runId}`);
+    await acts(place);
+  });
+
+  test("what is written and pressed here stays with its project, wherever another window goes", async () => {
+    const place = page.getByRole("combobox", { name: "Where Tarn acts" }).filter({ hasText: "Shop" });
+    await place.waitFor();
+    await page.evaluate(() => {
+      const key = "tarn-local:tarn-project";
+      localStorage.setItem(key, "");
+      dispatchEvent(new StorageEvent("storage", { key, newValue: "", storageArea: localStorage }));
+    });
+    await button("Pause").click();
+    await expect.poll(() => bridge.requests("tarn.autonomy.command")).toMatchObject([scope]);
+    expect(await place.isVisible()).toBe(true);
   });
 
   test("settings that fail to be saved stay as the person typed them, also across a reload", async () => {

@@ -1,4 +1,4 @@
-import { rm, writeFile } from "node:fs/promises";
+import { rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { addProject } from "#test/projects.ts";
@@ -67,15 +67,20 @@ test("each branch is checked at the remote that it follows", async () => {
   expect([await state("main"), await state("stable")]).toEqual([["behind"], ["behind"]]);
 });
 
-test("a remote that is gone is told by its repository's name", async () => {
+test("a remote that is gone is told by its repository's name, and asked again at the next look", async () => {
   const { folderRemotes, projectId, remotes } = await withClones("app", "site");
-  await rm(join(remotes, "site"), { recursive: true });
+  await rename(join(remotes, "site"), join(remotes, "away"));
   const { fetchError, repos } = await folderRemotes.status({ projectId, fetch: true });
   expect(fetchError).toMatch(/^site: Git couldn't /);
   expect(repos.map(({ name, state }) => [name, state])).toEqual([
     ["app", "behind"],
     ["site", "up-to-date"],
   ]);
+  await rename(join(remotes, "away"), join(remotes, "site"));
+  expect(await folderRemotes.status({ projectId, fetch: true })).toMatchObject({
+    fetchError: null,
+    repos: [{ state: "behind" }, { state: "behind" }],
+  });
 });
 
 test("a sign-in that the repository names is used once the person allowed it for pushing", async () => {

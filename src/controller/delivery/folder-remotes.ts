@@ -121,13 +121,15 @@ export class FolderRemotes {
     const failure = this.#fetching.run(projectId, () => this.#fetchAll(projectId, baseBranch));
     const fetch: Fetch = { at: performance.now(), failure };
     this.#fetches.set(key, fetch);
-    fetch.failure.then(
+    const forget = () => {
+      if (this.#fetches.get(key) === fetch) this.#fetches.delete(key);
+    };
+    fetch.failure.then((failed) => {
       // What was read before does not know the new commits.
-      () => this.#reads.clear(),
-      () => {
-        if (this.#fetches.get(key) === fetch) this.#fetches.delete(key);
-      },
-    );
+      this.#reads.clear();
+      // The network may be back a moment later.
+      if (failed) forget();
+    }, forget);
     return fetch.failure;
   }
 

@@ -31,11 +31,11 @@ afterEach(() => {
 const settled = () => vi.advanceTimersByTimeAsync(0);
 
 function open() {
-  const asked: { fetch: boolean; answer: (status: FolderSync) => void }[] = [];
+  const asked: { fetch: boolean; answer: (status: FolderSync) => void; fail: (error: Error) => void }[] = [];
   const folders = {
     syncStatus: vi.fn(
       (_project: string, _branch: string | null, fetch: boolean) =>
-        new Promise<FolderSync>((answer) => asked.push({ fetch, answer })),
+        new Promise<FolderSync>((answer, fail) => asked.push({ fetch, answer, fail })),
     ),
     pull: vi.fn(async (): Promise<FolderPull> => ({ repos: [] })),
   };
@@ -70,6 +70,23 @@ test("the folder is looked at first, then its remotes; an answer that is overtak
   asked[3]!.answer(status());
   await settled();
   expect(shown.value).toBeNull();
+});
+
+test("a folder that has to be located says so until it is there again, and other failures say nothing", async () => {
+  const { lostFolder, asked, refresh } = open();
+  const message = "This folder is gone. Use Locate folder in Settings → Projects to reconnect it.";
+  asked[0]!.fail(new Error(message));
+  await settled();
+  expect(lostFolder.value).toBe(message);
+  asked[1]!.fail(new Error("The controller restarted."));
+  await settled();
+  expect(lostFolder.value).toBeNull();
+  void refresh(false);
+  asked[2]!.fail(new Error(message));
+  void refresh(false);
+  asked[3]!.answer(status());
+  await settled();
+  expect(lostFolder.value).toBeNull();
 });
 
 test("remotes are asked again when the window comes back, and as the person begins, but not all the time", () => {

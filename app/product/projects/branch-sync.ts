@@ -1,6 +1,8 @@
 import { useEventListener } from "@vueuse/core";
 import { readonly, ref, shallowReadonly, shallowRef, watch } from "vue";
 import type { FolderPull, FolderSync, FolderSyncRepo } from "#ipc/projects.ts";
+import { LOCATE_FOLDER } from "#shared/product/locate-folder.ts";
+import { failureMessage } from "../shell/base/status/failure-message.ts";
 import type { FolderService } from "./folder-service.ts";
 
 /** The controller itself fetches at most once a minute. */
@@ -9,13 +11,18 @@ const RECENT = 60_000;
 
 export type BranchSync = ReturnType<typeof useBranchSyncStatus>;
 
-/** Follows where a project's folder stands against its remotes. What can't be told is left out, without a word. */
+/**
+ * Follows where a project's folder stands against its remotes. What can't be told is left out without a word, but for a
+ * folder that the person has to locate.
+ */
 export function useBranchSyncStatus(
   folders: Pick<FolderService, "syncStatus" | "pull">,
   projectId: () => string | null,
   baseBranch: () => string | null,
 ) {
   const status = shallowRef<FolderSync | null>(null);
+  /** Why no thread can start here before the person says where the folder is. */
+  const lostFolder = ref<string | null>(null);
   const pulling = ref(false);
   let asked = 0;
   let applied = 0;
@@ -27,8 +34,10 @@ export function useBranchSyncStatus(
     if (!project) return;
     const number = ++asked;
     askedAt = Date.now();
-    const answer = await folders.syncStatus(project, branch, fetch).catch(() => null);
-    if (!answer || number < applied || project !== projectId() || branch !== baseBranch()) return;
+    const answer = await folders.syncStatus(project, branch, fetch).catch((error) => failureMessage(error, ""));
+    if (number < applied || project !== projectId() || branch !== baseBranch()) return;
+    lostFolder.value = typeof answer === "string" && answer.includes(LOCATE_FOLDER) ? answer : null;
+    if (typeof answer === "string") return;
     applied = number;
     appliedAt = Date.now();
     status.value = answer;
@@ -38,6 +47,7 @@ export function useBranchSyncStatus(
     [projectId, baseBranch],
     () => {
       status.value = null;
+      lostFolder.value = null;
       void refresh(false);
       void refresh(true);
     },
@@ -49,6 +59,7 @@ export function useBranchSyncStatus(
 
   return {
     status: shallowReadonly(status),
+    lostFolder: readonly(lostFolder),
     pulling: readonly(pulling),
     refresh,
 

@@ -34,6 +34,9 @@ export function createFolderService(bridge: WindowBridge) {
 
     reconnect: (projectId: string, { selectionId }: FolderSelection): Promise<LocalProject> =>
       callOperation(bridge, "projects.reconnect", { projectId, selectionId }),
+    /** Says that the folder in the place of a restored project's is still its own. */
+    confirmRestored: (projectId: string): Promise<LocalProject> =>
+      callOperation(bridge, "projects.reconnect", { projectId, selectionId: null }),
     async open(
       { selectionId }: FolderSelection,
       { includeUntracked, name }: { includeUntracked: boolean; name?: string | undefined },

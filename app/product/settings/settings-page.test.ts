@@ -256,5 +256,27 @@ describeWith("Chromium", "the settings", () => {
     await button("Remove").click();
     await page.getByText("Removed “shop” from Tarnwick").waitFor();
     expect(await button("More for shop").count()).toBe(0);
+    // It was the default beside another one, and is the last now.
+    await button("Remove").click();
+    await button("Remove").last().click();
+    await page.getByText("Open a folder to work in.").waitFor();
+  });
+
+  test("the person says with one press that a restored project's folder is where it was", async () => {
+    const message = "This project came back from a backup.";
+    let projects = [project("shop", { folder: { state: "restored", message } })];
+    bridge.answers["projects.details"] = () => ({ projects });
+    bridge.answers["projects.reconnect"] = (request) => {
+      expect(request).toEqual({ projectId: projects[0]!.id, selectionId: null });
+      projects = [project("shop")];
+      const { id, name, slug, path, kind, remoteHost, isDefault } = projects[0]!;
+      return { id, name, slug, path, kind, remoteHost, isDefault };
+    };
+    await open();
+    await page.getByRole("link", { name: "Settings" }).click();
+    await page.getByRole("link", { name: "Projects" }).last().click();
+    await page.getByText("Say whether ~/shop is still its folder").waitFor();
+    await button("Use this folder").click();
+    await button("Use this folder").waitFor({ state: "detached" });
   });
 });

@@ -121,7 +121,8 @@ export class FolderDelivery {
         message: "This folder was removed from Tarnwick. Open it again to compare with it.",
       };
     const found = await projects.folderState(grant);
-    if (found.state !== "available") return found;
+    if (found.state === "restored") return { state: "replaced", message: found.message };
+    if (found.state !== "available") return { state: found.state, message: found.message };
     const root = await projects
       .assertGrant(projectId)
       .then(async (current) => ((await isCopiedFrom(current, workspace, workspaces)) ? current.hostPath : null))

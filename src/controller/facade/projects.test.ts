@@ -218,11 +218,11 @@ test("a project is removed once nothing runs in it, and comes back with its fold
   const answer = start({ projectId: id }, { agent: { slug: "writer", bind() {} } }).firstRun;
   await expect(removed()).rejects.toThrow("Tarn or a specialist is writing an answer about this folder.");
   set(answer, "done");
+  await expect(facade.removeProject(defaultProject.id)).rejects.toThrow("This is the default project.");
   expect(await removed()).toEqual({ removed: true, threadCount: 3 });
   expect(await removed()).toEqual({ removed: false, threadCount: 3 });
   expect(notifyRemoved.mock.calls).toEqual([[id]]);
   await expect(facade.assertProjectGrant(id)).rejects.toThrow("This folder was removed from Tarnwick.");
-  await expect(facade.removeProject(defaultProject.id)).rejects.toThrow("This is the default project.");
 
   expect(await facade.projectDetails()).toMatchObject([{ id: defaultProject.id, folder: { state: "missing" } }]);
   await facade.grantFolder(folder);
@@ -232,6 +232,9 @@ test("a project is removed once nothing runs in it, and comes back with its fold
     liveRunCount: 0,
     folder: { state: "available" },
   });
+  await removed();
+  expect(await facade.removeProject(defaultProject.id)).toMatchObject({ removed: true });
+  expect(await facade.projectDetails()).toEqual([]);
 });
 
 test("a template's folder becomes a project with a first thread, and keeps the repositories that it declares", async () => {

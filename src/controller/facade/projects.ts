@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { CommandFile, ProjectBranches } from "#ipc/projects.ts";
 import type { Log } from "#lib/log.ts";
 import type { Project, Projects, ProjectUsage } from "../storage/projects.ts";
-import { DEFAULT_PROJECT_REMOVE_REFUSED, ProjectRefused } from "../storage/projects.ts";
+import { ProjectRefused } from "../storage/projects.ts";
 import type { Thread } from "../storage/threads/thread.ts";
 import type { Threads } from "../storage/threads/threads.ts";
 import type { ProjectTemplates } from "../templates/project-templates.ts";
@@ -122,10 +122,9 @@ export class ProjectsFacade {
   removeProject(projectId: string): Promise<{ removed: boolean; threadCount: number }> {
     return this.#admit(({ claims, listeners, projects, threads }) =>
       claims.run([projects.get(projectId).grant.hostPath], () => {
-        const { isDefault, removedAt } = projects.get(projectId);
+        const { removedAt } = projects.get(projectId);
         const { threadCount, liveRunCount } = projects.usage(projectId);
         if (removedAt) return { removed: false, threadCount };
-        if (isDefault) throw new ProjectRefused(DEFAULT_PROJECT_REMOVE_REFUSED);
         if (liveRunCount > 0) {
           const shown = threads.list(projectId).reduce((sum, thread) => sum + thread.liveRunCount, 0);
           throw new ProjectRefused(shown > 0 ? runsInProgress(shown) : BOT_IN_PROGRESS);

@@ -234,6 +234,7 @@ test("a grant holds for the folder that was chosen and no other", async () => {
   // As a restored backup has it.
   database.sqlite.exec("UPDATE folder_grants SET device = 'restore-reconnect-required', inode = device");
   expect(await projects.folderState({ ...projects.grant(id), hostPath: home })).toMatchObject({
+    state: "restored",
     message: expect.stringContaining("came back from a backup"),
   });
   projects.reconnect(id, ...(await look("b")), null);

@@ -3,6 +3,7 @@ import { basename } from "node:path";
 import type { SQLInputValue } from "node:sqlite";
 import { z } from "zod";
 import { LOCAL_PROJECT_NAME_MAX } from "#ipc/projects.ts";
+import { LOCATE_FOLDER } from "#shared/product/locate-folder.ts";
 import { freeSlugCandidates, slugifyName } from "#shared/product/slugs.ts";
 import { Refusal } from "#shared/refusal.ts";
 import { foldedName } from "../base/folded-name.ts";
@@ -21,7 +22,7 @@ export const PROJECTS_WITHOUT_FOLDER = `SELECT project_id FROM folder_grants WHE
 export class ProjectRefused extends Refusal {}
 
 export const PROJECT_REMOVED = "This folder was removed from Tarnwick. Open it again to use it.";
-export const DEFAULT_PROJECT_REMOVE_REFUSED =
+const DEFAULT_PROJECT_REMOVE_REFUSED =
   "This is the default project. Make another project the default first, then remove it.";
 
 const DEFAULT_PROJECT = "default-project";
@@ -147,7 +148,7 @@ export class Projects {
       const isInPlace = foldedName(known.grant.hostPath) === foldedName(folder.root);
       if (!isInPlace && !known.removedAt)
         throw new ProjectRefused(
-          "This folder was moved from an existing project. Use Locate folder in Settings → Projects to reconnect it with its threads.",
+          `This folder was moved from an existing project. Use ${LOCATE_FOLDER} to reconnect it with its threads.`,
         );
       const { device, inode, revision } = known.grant;
       const isSameFolder = isInPlace && device === found.device && inode === found.inode;
@@ -225,7 +226,8 @@ export class Projects {
     this.#database.atomically(() => {
       const project = this.get(id);
       if (project.removedAt) return;
-      if (project.isDefault) throw new ProjectRefused(DEFAULT_PROJECT_REMOVE_REFUSED);
+      if (project.isDefault && this.list().filter(({ removedAt }) => !removedAt).length > 1)
+        throw new ProjectRefused(DEFAULT_PROJECT_REMOVE_REFUSED);
       this.#hide(id);
     });
   }

@@ -25,7 +25,7 @@ export const workerProjectDetails = workerProject.extend({
   liveRunCount: z.int().min(0),
   folder: z.discriminatedUnion("state", [
     z.object({ state: z.literal("available") }),
-    z.object({ state: z.enum(["missing", "replaced", "unreadable"]), message: z.string() }),
+    z.object({ state: z.enum(["missing", "replaced", "restored", "unreadable"]), message: z.string() }),
   ]),
 });
 

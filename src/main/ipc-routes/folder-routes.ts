@@ -1,6 +1,7 @@
 import { basename } from "node:path";
 import { RejectedRequest } from "./rejected-request.ts";
 import type { Routes } from "./route.ts";
+import type { RouteContext } from "./route-context.ts";
 
 const CHOICE_EXPIRED = "That folder choice expired. Choose the folder again.";
 const CHOICE_NOT_REVIEWED = "That folder choice expired or has not been reviewed. Choose and review the folder again.";
@@ -33,10 +34,10 @@ export const folderRoutes = {
     return project;
   },
   "projects.reconnect": async ({ projectId, selectionId }, { controller, selections }) => {
-    const selection = selections.reviewed(selectionId);
+    const selection = selectionId ? selections.reviewed(selectionId) : await restoredFolder(projectId, controller);
     if (!selection) throw new RejectedRequest(CHOICE_NOT_REVIEWED);
     const project = await controller.reconnectProject(projectId, selection.path, selection.identity);
-    selections.forget(selectionId);
+    if (selectionId) selections.forget(selectionId);
     return project;
   },
   "projects.details": async (_request, { controller }) => ({ projects: await controller.projectDetails() }),
@@ -58,3 +59,11 @@ export const folderRoutes = {
     return parentPath === null ? null : controller.createProjectFromTemplate({ templateId, parentPath });
   },
 } satisfies Partial<Routes>;
+
+/** The folder at the place of a restored project's, which the person has just confirmed. */
+async function restoredFolder(projectId: string, controller: RouteContext["controller"]) {
+  const project = (await controller.projectDetails()).find(({ id }) => id === projectId);
+  if (project?.folder.state !== "restored") return null;
+  const { root: path, identity } = await controller.inspectFolder(project.path);
+  return identity ? { path, identity } : null;
+}

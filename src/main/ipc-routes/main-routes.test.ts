@@ -126,6 +126,20 @@ describe("a folder", () => {
     expect(await invoke("projects.reconnect", request)).toEqual(notReviewed);
   });
 
+  test("takes the place of a restored project's without a choice only while it awaits that", async () => {
+    const details = { ...project, createdAt: "", threadCount: 1, lastUsedAt: null, liveRunCount: 0 };
+    const { invoke, worker } = registeredRoutes({
+      inspectFolder: preflight,
+      reconnectProject: project,
+      projectDetails: [{ ...details, folder: { state: "restored", message: "From a backup." } }],
+    });
+    const request = { projectId: ID, selectionId: null };
+    expect(await invoke("projects.reconnect", request)).toMatchObject({ value: { id: ID } });
+    expect(worker.inputs.at(-1)).toStrictEqual({ projectId: ID, path: "/work/shop", expected: identity });
+    worker.answers.projectDetails = [{ ...details, folder: { state: "replaced", message: "Another one." } }];
+    expect(await invoke("projects.reconnect", request)).toMatchObject({ ok: false });
+  });
+
   test("of a project is looked through under a new choice", async () => {
     const { invoke, context } = await picking({ assertProjectGrant: { path: "/work/shop" } });
     const reply = await invoke("projects.inspect", { projectId: ID });

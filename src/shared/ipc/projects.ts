@@ -88,7 +88,11 @@ export const projectDetailsSchema = localProjectSchema.extend({
   liveRunCount: count,
   folder: z.discriminatedUnion("state", [
     z.strictObject({ state: z.literal("available") }),
-    z.strictObject({ state: z.enum(["missing", "replaced", "unreadable"]), message: z.string().max(1_000) }),
+    z.strictObject({
+      /** "restored" is one that stands where that of a project from a backup stood, until the person says that it is it. */
+      state: z.enum(["missing", "replaced", "restored", "unreadable"]),
+      message: z.string().max(1_000),
+    }),
   ]),
 });
 export type ProjectDetails = z.infer<typeof projectDetailsSchema>;
@@ -201,7 +205,8 @@ export const projects = {
     chosenProjectSchema,
   ),
   "projects.inspect": operation(z.union([z.strictObject({ selectionId: uuidSchema }), project]), folderPreflightSchema),
-  "projects.reconnect": operation(project.extend({ selectionId: uuidSchema }), localProjectSchema),
+  /** Null means the folder that stands where that of a restored project stood. */
+  "projects.reconnect": operation(project.extend({ selectionId: uuidSchema.nullable() }), localProjectSchema),
   "projects.branches": operation(project, projectBranchesSchema),
   "projects.syncStatus": operation(
     project.extend({ baseBranch: baseBranchSchema, fetch: z.boolean().optional() }),

@@ -1,11 +1,12 @@
 import type { ProjectAppsYaml, ProjectDetails } from "#ipc/projects.ts";
 import { counted } from "../../shell/base/figure-texts.ts";
 
-type Removal = { checking: boolean } & Pick<ProjectDetails, "liveRunCount" | "threadCount">;
+type Removal = { checking: boolean; mustStay: boolean } & Pick<ProjectDetails, "liveRunCount" | "threadCount">;
 
 /** What the removal of a project means, or why it has to wait. */
-export function removalText({ checking, liveRunCount, threadCount }: Removal): string {
+export function removalText({ checking, mustStay, liveRunCount, threadCount }: Removal): string {
   if (checking) return "Checking for runs in progress…";
+  if (mustStay) return "This is the default project. Make another project the default first, then remove it.";
   if (liveRunCount > 0) {
     const [runs, them] = liveRunCount === 1 ? ["A run is", "it"] : [`${liveRunCount} runs are`, "them"];
     return `${runs} in progress in this folder’s threads. Stop ${them}, then remove the folder.`;
@@ -21,13 +22,23 @@ export function removalText({ checking, liveRunCount, threadCount }: Removal): s
 }
 
 /** What to do about a folder that the project has lost, or null. */
-export function lostFolderText({ folder, isDefault }: Pick<ProjectDetails, "folder" | "isDefault">): string | null {
+export function lostFolderText(
+  { folder, displayPath }: Pick<ProjectDetails, "displayPath" | "folder">,
+  mustStay: boolean,
+): string | null {
   if (folder.state === "available") return null;
-  const whileDefault = isDefault ? " Make another project the default to remove it." : "";
+  if (folder.state === "restored")
+    return `This project came back from a backup. Say whether ${displayPath} is still its folder, or where that is now. Until then its threads can’t run.`;
+  const whileDefault = mustStay ? " Make another project the default to remove it." : "";
   return `${folder.message} Locate it to reconnect this project and its threads.${whileDefault}`;
 }
 
-export const folderStates = { missing: "Folder missing", replaced: "Folder replaced", unreadable: "Folder unreadable" };
+export const folderStates = {
+  missing: "Folder missing",
+  replaced: "Folder replaced",
+  restored: "Say where it is",
+  unreadable: "Folder unreadable",
+};
 
 /** What kind of folder it is, in a word or two. */
 export function kindText({ kind, remoteHost }: Pick<ProjectDetails, "kind" | "remoteHost">): string {

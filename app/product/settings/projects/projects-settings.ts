@@ -1,18 +1,20 @@
-import { ref, shallowRef } from "vue";
+import { computed, ref, shallowRef } from "vue";
 import type { ProjectAppsYaml, ProjectDetails } from "#ipc/projects.ts";
 import { toast } from "#kit/toast.ts";
+import type { FolderService } from "../../projects/folder-service.ts";
 import { counted } from "../../shell/base/figure-texts.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import type { ProjectDetailsService } from "../../shell/services/projects/project-details.ts";
 
 type Options = {
+  folders: Pick<FolderService, "confirmRestored">;
   service: ProjectDetailsService;
   /** Whoever lists projects should look again. */
   projectsChanged: () => unknown;
 };
 
 /** The opened projects and what can be done to each. A step that fails says so and leaves the list as it is. */
-export function createProjectsSettings({ service, projectsChanged }: Options) {
+export function createProjectsSettings({ folders, service, projectsChanged }: Options) {
   /** Null until they were read once. */
   const projects = shallowRef<ProjectDetails[] | null>(null);
   const error = ref<string | null>(null);
@@ -21,7 +23,15 @@ export function createProjectsSettings({ service, projectsChanged }: Options) {
   const untrackedPending = ref<string | null>(null);
   const removing = shallowRef<ProjectDetails | null>(null);
   const checking = ref(false);
+  const isBlocked = computed(
+    () => checking.value || (removing.value !== null && (removing.value.liveRunCount > 0 || mustStay(removing.value))),
+  );
   let attempt = 0;
+
+  /** Whether another project has to become the default before this one can go. */
+  function mustStay({ isDefault }: ProjectDetails): boolean {
+    return isDefault && (projects.value?.length ?? 0) > 1;
+  }
 
   async function reload(): Promise<void> {
     loading.value = true;
@@ -56,6 +66,7 @@ export function createProjectsSettings({ service, projectsChanged }: Options) {
     untrackedPending,
     removing,
     checking,
+    isBlocked,
     reload,
     changed,
     rename: async ({ id }: ProjectDetails, name: string) => {
@@ -83,6 +94,11 @@ export function createProjectsSettings({ service, projectsChanged }: Options) {
       await attempted(async () => (apps = await service.useAppsYaml(id)), "Could not go back to the file");
       return apps;
     },
+    mustStay,
+    /** Takes the folder at the place of a restored project's for its own. */
+    async confirmRestored({ id }: ProjectDetails): Promise<void> {
+      if (await attempted(() => folders.confirmRestored(id), "Could not use this folder")) await changed();
+    },
     reveal: ({ id }: ProjectDetails) => attempted(() => service.reveal(id), "Could not show the folder in Finder"),
 
     /** Asks whether to remove the project, and looks meanwhile whether anything runs there. */
@@ -104,7 +120,7 @@ export function createProjectsSettings({ service, projectsChanged }: Options) {
     },
     async remove(): Promise<void> {
       const project = removing.value;
-      if (!project || checking.value || project.liveRunCount > 0) return;
+      if (!project || isBlocked.value) return;
       attempt++;
       const isRemoved = await attempted(async () => {
         const { threadCount } = await service.remove(project.id);

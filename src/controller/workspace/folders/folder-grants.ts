@@ -1,5 +1,6 @@
 import type { BigIntStats } from "node:fs";
 import { lstat } from "node:fs/promises";
+import { LOCATE_FOLDER } from "#shared/product/locate-folder.ts";
 import { explained, PROTECTED_FOLDER } from "../../base/sentence-of.ts";
 import { sourceRoot } from "../git/git.ts";
 
@@ -24,31 +25,30 @@ export type FolderGrant = {
 /** In the place of a folder's identity, until the person says where that of a restored project is. */
 export const AWAITS_FOLDER = "restore-reconnect-required";
 
-const RESTORED =
-  "This project came back from a backup. Use Locate folder in Settings → Projects to say once where its folder is.";
+const RESTORED = `This project came back from a backup. Use ${LOCATE_FOLDER} to say once where its folder is.`;
 
 /** What tells a folder from another one that takes its place: status numbers in their full length. */
 export type FolderIdentity = Pick<BigIntStats, "dev" | "ino"> & Partial<Pick<BigIntStats, "birthtimeMs">>;
 
-export type FolderState = { state: "available" } | { state: "missing" | "replaced" | "unreadable"; message: string };
+/** "restored" is a project from a backup, of which nobody has said yet that this folder is still its own. */
+export type FolderState =
+  { state: "available" } | { state: "missing" | "replaced" | "restored" | "unreadable"; message: string };
 
 /** Whether the granted folder is still where it was: a quick look that reads nothing in it. */
 export async function folderState(grant: FolderGrant): Promise<FolderState> {
   try {
     if (await findSameFolder(grant.hostPath, grant, grant.grantedAt)) return { state: "available" };
-    if (grant.device === AWAITS_FOLDER) return { state: "replaced", message: RESTORED };
+    if (grant.device === AWAITS_FOLDER) return { state: "restored", message: RESTORED };
     return {
       state: "replaced",
-      message:
-        "Something else is at this path now. Use Locate folder in Settings → Projects to reconnect the original or a restored copy.",
+      message: `Something else is at this path now. Use ${LOCATE_FOLDER} to reconnect the original or a restored copy.`,
     };
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException;
     if (code === "ENOENT" || code === "ENOTDIR")
       return {
         state: "missing",
-        message:
-          "This folder is no longer on this Mac. It may have been moved, renamed or deleted. Use Locate folder in Settings → Projects to reconnect it.",
+        message: `This folder is no longer on this Mac. It may have been moved, renamed or deleted. Use ${LOCATE_FOLDER} to reconnect it.`,
       };
     if (code === "EPERM") return { state: "unreadable", message: PROTECTED_FOLDER };
     return { state: "unreadable", message: `This folder can’t be read right now${code ? ` (${code})` : ""}.` };
@@ -64,9 +64,7 @@ export async function assertFolderGranted(grant: FolderGrant): Promise<Pick<Fold
   const found = await findSameFolder(root, grant, grant.grantedAt);
   if (!found && grant.device === AWAITS_FOLDER) throw new Error(RESTORED);
   if (!found)
-    throw new Error(
-      "The granted source folder was replaced. Use Locate folder in Settings → Projects before preparing a workspace.",
-    );
+    throw new Error(`The granted source folder was replaced. Use ${LOCATE_FOLDER} before preparing a workspace.`);
   return { hostPath: root, device: String(found.dev) };
 }
 

@@ -17,7 +17,7 @@ import { agentHome } from "#lib/agent-memory/agent-home.ts";
 import { renderAgentMemory } from "#lib/agent-memory/agent-memory.ts";
 import { wikiMemory } from "#lib/agent-memory/wiki-memory.ts";
 import { buildRunPayload } from "#lib/agent-runs/payload/run-payload.ts";
-import { BLOCK_SEPARATOR } from "#lib/agent-runs/system-prompt/separate-block.ts";
+import { promptSections } from "#lib/agent-runs/system-prompt/prompt-sections.ts";
 import { COORDINATOR_BOT } from "#lib/bots/coordination-agents.ts";
 import { FIRST_PARTY_SKILLS } from "#lib/skills-library/first-party-skills.ts";
 import { FORUM_AGENT_SLUGS, type ForumAgentSlug, isForumAgentSlug } from "#shared/forum-agents/roster.ts";
@@ -101,8 +101,7 @@ async function printOverview(): Promise<void> {
 }
 
 function printCosts({ instructions, tools }: Given): void {
-  const sections = instructions.split(BLOCK_SEPARATOR).flatMap((block) => block.split(/\n\n(?=[A-Z][^\n]*:\n)/));
-  printList(sections.map((section) => [section.split("\n", 1)[0]!, estimateTokens(section)]));
+  printList(promptSections(instructions).map((section) => [section.split("\n", 1)[0]!, estimateTokens(section)]));
   printList(tools.map((tool) => [tool.name, costOf(tool)]));
 }
 

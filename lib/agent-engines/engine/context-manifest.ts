@@ -1,10 +1,15 @@
+import { promptSections } from "#lib/agent-runs/system-prompt/prompt-sections.ts";
 import { estimateMessageTokens } from "#lib/ai-models/history-compression.ts";
+import { cutText } from "#shared/cut-text.ts";
 import type { RunContextManifest } from "#shared/product/run-context.ts";
 import { estimateTokens } from "#shared/product/token-estimate.ts";
+import { fieldsOf } from "../loose-json.ts";
 import type { ContextMessage, RunPayload } from "../run-payload.ts";
 import type { Turn } from "./driver.ts";
 import type { FittedHistory } from "./fit-history.ts";
 import { inputBudget } from "./input-budget.ts";
+
+const MAX_LABEL = 60;
 
 /** Tells what a run's model is handed, in estimated tokens. */
 export function contextManifest(
@@ -14,7 +19,7 @@ export function contextManifest(
 ): RunContextManifest {
   const entries = history.map((message) => ({
     ...pieceOf(message),
-    native: message.messages?.length ?? 0,
+    native: message.messages?.filter((own) => fieldsOf(own)["role"] === "tool").length ?? 0,
     // Replayed turns are found under their run.
     ...(!message.runId && { text: message.text }),
   }));
@@ -54,10 +59,11 @@ function pieceOf(message: ContextMessage) {
   return runId ? { ...piece, runId } : piece;
 }
 
-/** The system prompt by its headings. */
+/** The parts of the system prompt, each by its heading or by how it begins. */
 function blocksOf(systemPrompt: string): RunContextManifest["systemPromptBlocks"] {
-  return systemPrompt.split(/^(?=#{1,2} )/m).flatMap((text) => {
-    const [label = ""] = text.trim().split("\n", 1);
-    return label ? { label: label.replace(/^#+ /, ""), tokens: estimateTokens(text) } : [];
+  return promptSections(systemPrompt).flatMap((text) => {
+    const [sentence = ""] = text.trim().split(/[.:](?:\s|$)|\n/, 1);
+    const label = sentence.length > MAX_LABEL ? `${cutText(sentence, MAX_LABEL - 1)}…` : sentence;
+    return label ? { label, tokens: estimateTokens(text) } : [];
   });
 }

@@ -19,13 +19,15 @@ export type WorkerMessageReceipt = z.infer<typeof workerMessageReceiptSchema>;
 const workerActionSchema = z.enum(["message", "pause", "resume", "cancel"]);
 export type WorkerAction = z.infer<typeof workerActionSchema>;
 
+export const WORKER_MESSAGE_MAX = 20_000;
+
 /** A control that the person sends. Its id makes sending it again harmless. */
 export const workerControlInputSchema = z
   .object({
     id: uuidSchema,
     workerId: z.string().min(1).max(200),
     action: workerActionSchema,
-    message: z.string().trim().min(1).max(20_000).optional(),
+    message: z.string().trim().min(1).max(WORKER_MESSAGE_MAX).optional(),
     /** The checkpoint that the message answers. */
     checkpoint: z.int().positive().optional(),
   })

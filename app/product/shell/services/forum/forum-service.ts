@@ -6,6 +6,7 @@ import type { TarnTopicWork } from "#ipc/tarn.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { FORUM_BODY_MAX } from "#shared/forum/vocab.ts";
 import { callOperation, OperationFailure } from "../../base/call-operation.ts";
+import { tooLong } from "../../base/too-long.ts";
 import type { ProductServices } from "../host/product-services.ts";
 
 export type ForumProject = { id: string; name: string; isDefault: boolean };
@@ -105,13 +106,10 @@ export function createForumService({ bridge, router, identity }: ForumServiceOpt
   };
 }
 
-const count = (characters: number) => characters.toLocaleString("en-US");
-
 /** A post that is too long comes back with what the person can do about it. */
-function withinLimit<Request extends { body: string }>(request: Request): Request {
-  const { length } = request.body;
-  if (length <= FORUM_BODY_MAX) return request;
-  throw new Error(
-    `A post has at most ${count(FORUM_BODY_MAX)} characters, and this one has ${count(length)}. Shorten it, or attach a part as a file.`,
-  );
+export function withinLimit<Request extends { body: string }>(request: Request, what = "A post"): Request {
+  const advice = "Shorten it, or attach a part as a file.";
+  const reason = tooLong(request.body, { what, most: FORUM_BODY_MAX, advice });
+  if (reason) throw new Error(reason);
+  return request;
 }

@@ -2,6 +2,7 @@ import { type InjectionKey, inject } from "vue";
 import type { OperationName, OperationRequest } from "#ipc/operations.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { callOperation } from "../../base/call-operation.ts";
+import { withinLimit } from "../forum/forum-service.ts";
 
 export type TarnService = ReturnType<typeof createTarnService>;
 export const tarnServiceKey: InjectionKey<TarnService> = Symbol("tarn.tarn");
@@ -16,7 +17,8 @@ export function createTarnService(bridge: Pick<WindowBridge, "invoke">) {
   return {
     context: calls("tarn.context"),
     enable: calls("tarn.enable"),
-    send: calls("tarn.send"),
+    send: async (message: OperationRequest<"tarn.send">) =>
+      callOperation(bridge, "tarn.send", withinLimit(message, "A message to Tarn")),
     overview: calls("tarn.overview"),
     team: calls("tarn.team"),
     worker: {

@@ -139,6 +139,7 @@ async function givenTo(engine: Engine, mode: RunMode, served: string[]): Promise
     ...(!values.folder && { appsPrompt: (tools) => localAppsPrompt(null, tools, { state: "none" }) }),
     memory: isForumAgentSlug(botSlug) ? () => renderAgentMemory(newMemory(botSlug)) : wikiMemory,
     ...(botSlug && { botSlug }),
+    unattended: botSlug === CONTEXTUAL_ASK_BOT_SLUG,
     skills: FIRST_PARTY_SKILLS,
     threadMcp: { serverUrl: "file:///nowhere", token: "token", scriptsDir: "/app", tools: served },
   });

@@ -22,6 +22,7 @@ export function createNewKey(provider: Provider, { create, saving, onSaved }: Ne
   const missing = computed(() => {
     if (label.value.trim() === "") return "Enter a label first.";
     if (value.value.trim() === "") return "Enter the key first.";
+    if (provider === "custom-openai" && baseUrl.value.trim() === "") return "Enter your server’s address first.";
     return value.value.length > CREDENTIAL_INPUT_LIMITS.value ? "This is too long for a key." : null;
   });
   const baseUrlError = computed(() => {

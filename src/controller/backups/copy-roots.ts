@@ -72,7 +72,9 @@ export class RootsCopy {
       if (groups.size > 1) await this.#copyFound();
       for (const name of groups.get(turn)!) {
         const entry = `${path}/${name}`;
-        if (isScaffold(entry) || isFinderFile(entry) || (this.#isInUse && isGitLock(entry))) continue;
+        // In a thread's copy they may be tracked, and would count as deleted.
+        const isFinders = isFinderFile(entry) && !isOfThread(entry);
+        if (isScaffold(entry) || isFinders || (this.#isInUse && isGitLock(entry))) continue;
         await this.#tolerate(entry, () => this.#take(entry));
       }
     }
@@ -106,6 +108,8 @@ export class RootsCopy {
 
   async #copyFile(path: string): Promise<void> {
     const target = join(this.#target, path);
+    // A Mac may have put one of its own there, beside a file that was copied to an outer disk.
+    if (isFinderFile(path)) await rm(target, { force: true });
     for (let attempt = 1; ; attempt++) {
       const mayChange = this.#isInUse && attempt === TRIES;
       try {

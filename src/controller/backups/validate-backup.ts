@@ -4,22 +4,31 @@ import { isDeepStrictEqual } from "node:util";
 import { parsedJson } from "#shared/parsed-json.ts";
 import { lstatIfPresent } from "../base/paths.ts";
 import { BackupDamaged, ordinaryDirectory, ordinaryFile } from "./files.ts";
-import { inventory } from "./inventory.ts";
+import { inventory, isFinderFile } from "./inventory.ts";
 import type { Entry, Manifest } from "./manifest.ts";
 import { checkLink, checkPath, DATABASE, MANIFEST, MAX_BYTES, MAX_MANIFEST_BYTES, manifestSchema } from "./manifest.ts";
 
-/** Reads the whole backup, and fails unless it holds exactly what its manifest says. */
+/**
+ * Reads the whole backup, and fails unless it holds exactly what its manifest says. Of Finder's files, which change when
+ * the person looks at a folder of the backup, it answers what is there now.
+ */
 export async function validateBackup(folder: string): Promise<Manifest> {
   const source = resolve(folder);
   await ordinaryDirectory(source);
   const manifest = await readManifest(join(source, MANIFEST));
-  const byPath = checkEntries(manifest);
-  const found = await inventory(source, byPath.keys());
+  const listed = checkEntries(manifest);
+  const found = await inventory(source, listed.keys());
+  for (const entry of listed.values()) if (isFinders(entry)) listed.delete(entry.path);
+  for (const entry of found) if (isFinders(entry)) listed.set(entry.path, entry);
+  const entries = [...listed.values()];
   const isWhole =
-    countContents(found) === countContents(manifest.entries) &&
-    found.every((entry) => isSame(entry, byPath.get(entry.path)));
+    countContents(found) === countContents(entries) && found.every((entry) => isSame(entry, listed.get(entry.path)));
   if (!isWhole) throw new BackupDamaged();
-  return manifest;
+  return { ...manifest, entries };
+}
+
+function isFinders({ kind, path }: Entry): boolean {
+  return kind === "file" && isFinderFile(path);
 }
 
 /** Without the links, which many outer disks do not keep: what the manifest says of them is enough. */
@@ -43,7 +52,6 @@ async function readManifest(path: string): Promise<Manifest> {
   return manifest.data;
 }
 
-/** Nothing for a text that was cut off. */
 /** What the manifest lists, by path. Nothing of it could be written outside the folder that is being restored. */
 function checkEntries({ entries }: Manifest): Map<string, Entry> {
   const byPath = new Map<string, Entry>();

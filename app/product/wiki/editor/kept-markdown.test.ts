@@ -2,6 +2,8 @@ import { Editor, SerializerReady } from "@milkdown/kit/core";
 import { commonmark } from "@milkdown/kit/preset/commonmark";
 import { gfm } from "@milkdown/kit/preset/gfm";
 import { Fragment, type Node, Slice } from "@milkdown/kit/prose/model";
+import { EditorState } from "@milkdown/kit/prose/state";
+import { fixTables } from "@milkdown/kit/prose/tables";
 import { beforeAll, expect, test, vi } from "vitest";
 import { KeptMarkdown, type MarkdownCodec } from "./kept-markdown.ts";
 import { editorCodec, writeAsPeopleDo } from "./markdown-codec.ts";
@@ -86,6 +88,26 @@ test.for(Object.entries(pages))("keeps %s", ([, source]) => {
     stays(longer);
     if (index < nodes.length) stays(kept.markdownOf(nodes.toSpliced(index, 1)), index);
   }
+});
+
+test("a cell that a table's row lacks is at the row's end", () => {
+  const doc = codec.read("| a | b | c |\n|-|-|-|\n| 1 | 2 |\n| 3 |\n\n| d |\n|-|\n| x|y |\n");
+  const { schema } = doc[0]!.type;
+  const state = EditorState.create({ doc: schema.topNodeType.create(null, [...doc]) });
+  // What the editor adds itself may stand anywhere.
+  expect(fixTables(state)).toBeUndefined();
+  const rows = (table: Node) => table.children.map((row) => row.children.map(({ textContent }) => textContent));
+  expect(doc.map(rows)).toEqual([
+    [
+      ["a", "b", "c"],
+      ["1", "2", ""],
+      ["3", "", ""],
+    ],
+    [
+      ["d", ""],
+      ["x", "y"],
+    ],
+  ]);
 });
 
 test("a space at the end of what was typed leaves no trace", () => {

@@ -1,17 +1,36 @@
-import { parserCtx, remarkCtx, remarkStringifyOptionsCtx, schemaCtx, serializerCtx } from "@milkdown/kit/core";
+import {
+  parserCtx,
+  remarkCtx,
+  remarkPluginsCtx,
+  remarkStringifyOptionsCtx,
+  schemaCtx,
+  serializerCtx,
+} from "@milkdown/kit/core";
 import type { Ctx } from "@milkdown/kit/ctx";
 import { remarkGFMPlugin } from "@milkdown/kit/preset/gfm";
-import type { Root } from "@milkdown/kit/transformer";
+import type { MarkdownNode, Root } from "@milkdown/kit/transformer";
 import { defaultHandlers, type Handlers } from "mdast-util-to-markdown";
 import type { MarkdownCodec } from "./kept-markdown.ts";
 
-/** Lets the editor write lists and links between pages as people do. */
+/** Lets the editor read tables, and write lists and links between pages, as people do. */
 export function writeAsPeopleDo(ctx: Ctx): void {
   // Aligned, a longer word in one cell would change every line of its table.
   ctx.set(remarkGFMPlugin.options.key, { tablePipeAlign: false });
+  ctx.update(remarkPluginsCtx, (plugins) => [
+    ...plugins,
+    { plugin: () => (root) => fillRows(root as MarkdownNode), options: {} },
+  ]);
   ctx.update(remarkStringifyOptionsCtx, (options) =>
     Object.assign({}, options, { bullet: "-", rule: "-", handlers: Object.assign({}, options.handlers, handlers) }),
   );
+}
+
+/** The cells that a table's row lacks are those at its end. The editor would put some of them at its beginning. */
+function fillRows({ children = [], type }: MarkdownNode): void {
+  if (type !== "table") return children.forEach(fillRows);
+  const rows = children.map((row) => row.children ?? []);
+  const width = Math.max(...rows.map(({ length }) => length));
+  for (const cells of rows) while (cells.length < width) cells.push({ type: "tableCell", children: [] });
 }
 
 const handlers: Partial<Handlers> = {

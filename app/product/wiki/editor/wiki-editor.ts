@@ -24,9 +24,10 @@ import {
   toggleStrongCommand,
   wrapInBlockTypeCommand,
 } from "@milkdown/kit/preset/commonmark";
-import { createTable } from "@milkdown/kit/preset/gfm";
+import { addRowAfterCommand, createTable, goToNextTableCellCommand } from "@milkdown/kit/preset/gfm";
 import type { Node } from "@milkdown/kit/prose/model";
 import { NodeSelection, Plugin, Selection } from "@milkdown/kit/prose/state";
+import { isInTable } from "@milkdown/kit/prose/tables";
 import type { EditorView } from "@milkdown/kit/prose/view";
 import { $prose, $view } from "@milkdown/kit/utils";
 import { KeptMarkdown } from "./kept-markdown.ts";
@@ -63,7 +64,9 @@ export async function createWikiEditor(options: WikiEditorOptions) {
   builder.editor.config(writeAsPeopleDo);
   builder
     .addFeature(listItem)
-    .addFeature(linkTooltip, { inputPlaceholder: "Paste an address" })
+    .addFeature(linkTooltip, {
+      inputPlaceholder: "Address, or path of a page",
+    })
     .addFeature(table)
     .addFeature(placeholder, {
       text: "Start writing, or type / for headings, tables, lists, images and more…",
@@ -78,7 +81,15 @@ export async function createWikiEditor(options: WikiEditorOptions) {
           ["subpage", "New page (subpage)"],
         ] as const)
           pages.addItem(kind, { label, icon: PAGE_ICON, onRun: (ctx) => beginPage(ctx, kind) });
-        if (uploadImage) pages.addItem("image", { label: "Image", icon: PAGE_ICON, onRun: pickImage });
+        if (uploadImage)
+          pages.addItem("image", {
+            label: "Image",
+            icon: PAGE_ICON,
+            onRun(ctx) {
+              clearCommand(ctx.get(editorViewCtx));
+              pickImage(ctx);
+            },
+          });
       },
     });
 
@@ -111,6 +122,8 @@ export async function createWikiEditor(options: WikiEditorOptions) {
           "aria-label": "Text of the page",
           "aria-multiline": "true",
         },
+        handleKeyDown: (_: EditorView, { key, shiftKey }: KeyboardEvent) =>
+          key === "Tab" && !shiftKey && goToNextCell(ctx),
       }),
     );
     ctx.update(uploadConfig.key, (config) =>
@@ -155,7 +168,6 @@ export async function createWikiEditor(options: WikiEditorOptions) {
   }
 
   function pickImage(where: Ctx): void {
-    clearCommand(where.get(editorViewCtx));
     const input = document.createElement("input");
     input.type = "file";
     input.accept = "image/png,image/jpeg,image/gif,image/webp";
@@ -251,6 +263,18 @@ function goBelowTitle(view: EditorView): void {
   requestAnimationFrame(() => {
     if (!view.isDestroyed && view.state.doc === opened) go();
   });
+}
+
+/** Behind a table's last cell another row begins. False outside of tables. */
+function goToNextCell(ctx: Ctx): boolean {
+  if (!isInTable(ctx.get(editorViewCtx).state)) return false;
+  const commands = ctx.get(commandsCtx);
+  const go = () => commands.call(goToNextTableCellCommand.key);
+  if (!go()) {
+    commands.call(addRowAfterCommand.key);
+    go();
+  }
+  return true;
 }
 
 /** Removes the command that the person typed to open the menu. */

@@ -72,6 +72,12 @@ export function wikiParentPath(path: string): string | null {
   return end < 0 ? null : path.slice(0, end);
 }
 
+/** What a page is called that nobody has named. */
+export function titleFromPath(path: string): string {
+  const [first = "", ...rest] = path.slice(path.lastIndexOf("/") + 1).replace(/[-_]/g, " ");
+  return first.toUpperCase() + rest.join("");
+}
+
 /** The pages above a page, the topmost first. */
 export function wikiAncestorPaths(path: string): string[] {
   const names = path.split("/");

@@ -96,19 +96,23 @@ describeWith("Chromium", "the wiki", () => {
     await page.getByLabel("Above this page").getByRole("button", { name: "Prices" }).click();
     await page.getByRole("heading", { name: "Prices" }).waitFor();
 
-    // Who clicks into a cell wants to write there, not to replace it.
-    await agentReplaces("what-it-costs", "Limits are gone.", "| To | Price |\n| -- | --: |\n| Norway | 69 |");
+    // Who clicks into a cell wants to write there, not to replace it, nor to move those of other rows.
+    const table = "| To | Price | Days |\n| -- | --: | - |\n| Norway | 69 |\n| Chad |";
+    await agentReplaces("what-it-costs", "Limits are gone.", `/rates gives all.\n\n${table}`);
     await button("Edit").click();
     await editor.getByRole("cell", { name: "Norway" }).click();
     await page.keyboard.press("End");
     await page.keyboard.type(" and Sweden");
+    for (let cell = 0; cell < 6; cell++) await page.keyboard.press("Tab");
+    await page.keyboard.type("Peru");
     await button("Save").click();
     await button("Edit").waitFor();
-    expect(await textOf("what-it-costs")).toContain("| To | Price |\n| -- | --: |\n| Norway and Sweden | 69 |\n");
+    expect(await textOf("what-it-costs")).toContain(`${table.replace("Norway", "Norway and Sweden")}\n| Peru |`);
 
     // A new image builds on the page as it is now, the text still on what it was begun with.
     await button("Edit").click();
-    await editor.press("Control+End");
+    await editor.getByText("/rates gives all.").click();
+    await page.keyboard.press("End");
     await agentReplaces("what-it-costs", "Rates stand here.", "Rates are new.");
     const choosing = page.waitForEvent("filechooser");
     await button("Image").click();
@@ -117,6 +121,19 @@ describeWith("Chromium", "the wiki", () => {
     await page.getByText("Image uploaded").waitFor();
     await button("Save").click();
     await button("Edit").waitFor();
-    expect(await textOf("what-it-costs")).toMatch(/Rates are new\..*!\[map\]\(\.\.\/assets\/\d+-map\.png\)/s);
+    expect(await textOf("what-it-costs")).toMatch(
+      /Rates are new\..*\/rates gives all\.!\[map\]\(\.\.\/assets\/\d+-map\.png\)/s,
+    );
+
+    // Old links lead to where a page is now, and those to none begin it where they look for it.
+    const links = "[Old](/app/wiki?path=prices&scope=org) and [[zones/north|the map]]";
+    await agentReplaces("what-it-costs", "Rates are new.", links);
+    await page.getByRole("link", { name: "Old" }).click();
+    await button("Go to the page").click();
+    await button("the map").click();
+    await button("Create page").click();
+    await editor.press("Control+s");
+    await button("Edit").waitFor();
+    expect(await textOf("zones/north")).toBe("# North\n");
   });
 });

@@ -8,7 +8,7 @@ import type { WikiPage, WikiPageFile } from "../index-rows.ts";
 import { parsePages } from "../index-rows.ts";
 import type { WikiLinkScope } from "../links.ts";
 import { extractWikiLinks, isWikiLinkInScope, resolveWikiLink, rewriteWikiTargets, WikiPageNames } from "../links.ts";
-import { isWikiSubtree, pageFilePath, wikiAncestorPaths } from "../paths.ts";
+import { isWikiSubtree, pageFilePath, titleFromPath, wikiAncestorPaths } from "../paths.ts";
 
 const FILES_AT_ONCE = 32;
 
@@ -37,11 +37,6 @@ export async function ensureWikiAncestors(folder: string, path: string): Promise
     created.push(ancestor);
   }
   return created;
-}
-
-export function titleFromPath(path: string): string {
-  const [first = "", ...rest] = path.slice(path.lastIndexOf("/") + 1).replace(/[-_]/g, " ");
-  return first.toUpperCase() + rest.join("");
 }
 
 /** Every page of a working folder. */

@@ -6,24 +6,18 @@ import { WIKI_HISTORY_LIMIT, WIKI_PAGE_MAX_BYTES, WIKI_PAGE_TOO_LARGE } from "#s
 import { WikiHierarchyError } from "../hierarchy-error.ts";
 import type { WikiPageIdentity } from "../links.ts";
 import { parseWikiMarkdown } from "../markdown.ts";
+import { moveMessage, pathBeforeMove } from "../moves.ts";
 import {
-  isWikiSubtree,
   normalizeWikiPath,
   pageFilePath,
+  titleFromPath,
   wikiAncestorPaths,
   wikiParentPath,
   withWikiHierarchy,
 } from "../paths.ts";
 import { wikiIdentityChanged, wikiSaveAffectedPaths } from "./affected-pages.ts";
 import { planWikiAssetUpload, referencedWikiAssets } from "./assets.ts";
-import {
-  ensureWikiAncestors,
-  hasPage,
-  moveWikiSubtree,
-  removeWikiSubtree,
-  titleFromPath,
-  writePage,
-} from "./page-tree.ts";
+import { ensureWikiAncestors, hasPage, moveWikiSubtree, removeWikiSubtree, writePage } from "./page-tree.ts";
 import { WikiConflictError } from "./refusals.ts";
 import type {
   WikiActor,
@@ -215,7 +209,7 @@ export class WikiEngine {
     return this.#storage.commit(space, {
       baseRevision,
       builtOn: subtreeFiles(from),
-      message: wikiCommitMessage(`Move ${from} and subpages to ${to}`, actor),
+      message: wikiCommitMessage(moveMessage(from, to), actor),
       author: actor,
       index: "all",
       files: "all",
@@ -310,12 +304,6 @@ export class WikiEngine {
     }
     return versions.slice(0, WIKI_HISTORY_LIMIT);
   }
-}
-
-/** What git makes of a move by itself, it also makes of pages that only look alike. */
-function pathBeforeMove(message: string, path: string): string | null {
-  const [, from, to] = /^Move (\S+) and subpages to (\S+)$/.exec(message) ?? [];
-  return from && to && isWikiSubtree(path, to) ? from + path.slice(to.length) : null;
 }
 
 /** The file of a page, and the folder of those below it. */

@@ -77,6 +77,7 @@ test("an agent writes pages side by side, finds, reads, patches, moves and archi
   expect(await wiki.read({ scope, path: "hats" })).toMatchObject({ markdown: "# Hats\n\nred\ngreen\n", revision });
   const moved = await call("wiki-move", { from: "hats", to: "Shop/Hats", baseRevision: revision });
   expect(moved).toMatchObject({ status: "moved", path: "shop/hats" });
+  expect(await read("hats")).toEqual([404, "Wiki page not found. It has moved to shop/hats."]);
   const archive = { path: "shop", baseRevision: revision, replacementPath: "shoes" };
   expect(await call("wiki-archive", archive)).toMatchObject({
     status: "conflict",

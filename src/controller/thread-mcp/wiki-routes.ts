@@ -14,6 +14,7 @@ import { wikiPageUrl } from "#lib/wiki/addresses.ts";
 import { applyDocumentPatch, DocumentPatchError, HunkMisfit } from "#lib/wiki/document-patch.ts";
 import { WikiConflictError } from "#lib/wiki/engine/refusals.ts";
 import type { WikiActor } from "#lib/wiki/engine/types.ts";
+import { pathAfterMove } from "#lib/wiki/moves.ts";
 import { normalizeWikiPath } from "#lib/wiki/paths.ts";
 import {
   wikiPatchMismatch,
@@ -85,7 +86,7 @@ export function wikiRoutes({ wiki, threads }: WikiRoutesOptions): Route[] {
     }),
     route("wiki-read", wikiReadBody, async ({ path, startLine, endLine }, { scope }) => {
       const page = await wiki.read({ scope, path, createSpace: true });
-      if (!page) throw new HttpError(404, "Wiki page not found.");
+      if (!page) throw new HttpError(404, await whyNoPage(wiki, scope, path));
       return wikiReadToolResult(page, scope, { startLine, endLine });
     }),
     route("wiki-propose", wikiProposeBody, (request, place) =>
@@ -109,6 +110,12 @@ export function wikiRoutes({ wiki, threads }: WikiRoutesOptions): Route[] {
       });
     }),
   ];
+}
+
+async function whyNoPage(wiki: LocalWiki, scope: WikiScope, path: string): Promise<string> {
+  const [latest] = await wiki.history({ scope, path });
+  const moved = latest && pathAfterMove(latest.message, normalizeWikiPath(path));
+  return `Wiki page not found.${moved ? ` It has moved to ${moved}.` : ""}`;
 }
 
 /** Whom the wiki's history names for a run's changes. */

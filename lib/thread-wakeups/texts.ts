@@ -10,8 +10,15 @@ import type { Recurrence, Wakeup } from "./wakeup.ts";
 
 export const WAKEUP_SET_NOTE =
   "Set. End your turn now: tell the person what you are waiting for and when you will look again. Nothing runs or is billed until then; at that time this thread gets a new turn with a note carrying your reason. A prompt from the person before then cancels this wake-up. Do not also sleep or poll for the same thing.";
-export const SCHEDULE_SET_NOTE =
+const SCHEDULE_SET_NOTE =
   "Scheduled. Each run is a new turn in this thread with a note naming this schedule. Tell the person what will run and when. When its purpose is met, cancel it with thread_schedule action=cancel and this id.";
+
+/** What the agent hears of a schedule that it has set. Nobody expects one to end by itself. */
+export function scheduleSetNote({ expiresAt, maxOccurrences, recurrence }: Wakeup): string {
+  if (!recurrence) return SCHEDULE_SET_NOTE;
+  const end = `${expiresAt ? `at ${clock(expiresAt)} or ` : ""}after ${maxOccurrences} runs`;
+  return `${SCHEDULE_SET_NOTE} It ends by itself ${end}: tell the person that, too.`;
+}
 
 /** An instant to the second, in UTC. */
 export function clock(instant: string | Date): string {

@@ -1,6 +1,6 @@
 import type { WakeupView } from "#ipc/wakeups.ts";
 import { formatDuration } from "../shell/base/format-duration.ts";
-import { dateTimeText } from "../shell/base/moment-texts.ts";
+import { dateTimeText, dayText } from "../shell/base/moment-texts.ts";
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
@@ -50,12 +50,12 @@ export function wakeupIndicator(wakeups: readonly WakeupView[], now: number): Wa
   const isWakeup = wakeup.kind === "wakeup";
   const verb = isWakeup ? "Wakes" : recurring ? "Next run" : "Runs";
   const past = -left < MINUTE ? (isWakeup ? "Waking now" : "Starting now") : `Was due ${formatDuration(-left)} ago`;
-  const { runsDone, maxRuns, recurrence } = wakeup;
+  const { runsDone, maxRuns, recurrence, until } = wakeup;
   return {
     id: wakeup.id,
     title: left >= 0 ? `${verb} ${inTime(left)}` : past,
     reason: wakeup.reason,
-    detail: recurring ? joined([`${Math.min(runsDone + 1, maxRuns)} of ${maxRuns}`, recurrence]) : "",
+    detail: recurring ? joined([`${Math.min(runsDone + 1, maxRuns)} of ${maxRuns}`, recurrence, untilText(until)]) : "",
     recurring,
     late: left < 0,
     more: others.length,
@@ -74,11 +74,18 @@ export function wakeupRows(wakeups: readonly WakeupView[], now: number): WakeupR
       id: wakeup.id,
       reason: wakeup.reason,
       kindLabel: wakeup.kind === "wakeup" ? "Wake-up" : schedule,
-      when: joined([whenText(wakeup, now), recurring && `${wakeup.runsDone} of ${wakeup.maxRuns} runs done`]),
+      when: joined([
+        whenText(wakeup, now),
+        recurring && `${wakeup.runsDone} of ${wakeup.maxRuns} runs done`,
+        recurring && untilText(wakeup.until),
+      ]),
       recurring,
     };
   });
 }
+
+/** It ends then by itself, however many runs are left. */
+const untilText = (until: string | null) => until && `until ${dayText(until)}`;
 
 function whenText(wakeup: WakeupView, now: number): string | null {
   const due = dueTime(wakeup);

@@ -20,7 +20,13 @@ const wakeup = (seconds: number, fields: Partial<WakeupView> = {}): WakeupView =
   summary: "",
   ...fields,
 });
-const schedule = { kind: "schedule", recurrence: "every 30 minutes", runsDone: 10, maxRuns: 10 } as const;
+const schedule = {
+  kind: "schedule",
+  recurrence: "every 30 minutes",
+  runsDone: 10,
+  maxRuns: 10,
+  until: "2026-01-08T12:00:00Z",
+} as const;
 
 test.each<[WakeupView, string]>([
   [wakeup(720), "Wakes in 12 minutes"],
@@ -34,9 +40,13 @@ test.each<[WakeupView, string]>([
 
 test("the soonest one stands for all, and a schedule says how far it is", () => {
   const all = [wakeup(900), wakeup(60, schedule), wakeup(1_800), wakeup(0, { nextRunAt: null })];
-  expect(wakeupIndicator(all, NOW)).toMatchObject({ id: "60", more: 2, detail: "10 of 10 · every 30 minutes" });
+  expect(wakeupIndicator(all, NOW)).toMatchObject({
+    id: "60",
+    more: 2,
+    detail: "10 of 10 · every 30 minutes · until Jan 8",
+  });
   expect(wakeupRows(all, NOW).map(({ id }) => id)).toEqual(["60", "900", "1800", "0"]);
-  expect(wakeupRows(all, NOW)[0]!.when).toContain("10 of 10 runs done");
+  expect(wakeupRows(all, NOW)[0]!.when).toContain("10 of 10 runs done · until Jan 8");
 });
 
 beforeEach(() => void vi.useFakeTimers({ now: NOW }));

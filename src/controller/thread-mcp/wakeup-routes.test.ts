@@ -18,7 +18,8 @@ test("a thread's agent sets, sees and cancels what its thread does later, and no
   ]);
   const every = (minutes: number) =>
     call("thread-schedule", { action: "create", reason: "Sales", everyMinutes: minutes });
-  for (const minutes of [10, 20, 30, 40, 50]) expect(await every(minutes)).toMatchObject({ status: "ok" });
+  const told = { status: "ok", note: expect.stringMatching(/ends by itself at .*Z or after 10 runs: tell the person/) };
+  for (const minutes of [10, 20, 30, 40, 50]) expect(await every(minutes)).toMatchObject(told);
   expect(await every(60)).toEqual([409, expect.stringContaining("This thread already has 5 schedules")]);
 
   const { pending } = (await call("thread-schedule", { action: "list" })) as { pending: { id: string }[] };

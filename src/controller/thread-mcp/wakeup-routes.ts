@@ -1,7 +1,7 @@
 import { threadScheduleBody, threadWakeupBody } from "#lib/mcp/tools/wakeups.ts";
 import { planSchedule, planWakeup } from "#lib/thread-wakeups/plan.ts";
 import { WakeupRefused } from "#lib/thread-wakeups/refused.ts";
-import { SCHEDULE_SET_NOTE, WAKEUP_SET_NOTE, wakeupView } from "#lib/thread-wakeups/texts.ts";
+import { scheduleSetNote, WAKEUP_SET_NOTE, wakeupView } from "#lib/thread-wakeups/texts.ts";
 import type { LocalThreadWakeups } from "../storage/thread-wakeups.ts";
 import type { Caller } from "./host/callers.ts";
 import { assertOwnTurn } from "./host/callers.ts";
@@ -59,7 +59,7 @@ export function wakeupRoutes({ wakeups, changed, wakeupsChanged }: WakeupRoutesO
       }
       const schedule = wakeups.createSchedule(threadId, run.id, planSchedule(request, now));
       tell(threadId);
-      return { status: "ok", schedule: wakeupView(schedule, now), note: SCHEDULE_SET_NOTE };
+      return { status: "ok", schedule: wakeupView(schedule, now), note: scheduleSetNote(schedule) };
     }),
   ];
 }

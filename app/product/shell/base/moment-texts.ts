@@ -18,6 +18,9 @@ export const dateTimeText = (at: Moment): string => written(withYear, at);
 const clock = new Intl.DateTimeFormat(undefined, { hour: "2-digit", minute: "2-digit", hourCycle: "h23" });
 const day = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short" });
 
+/** "Jun 18"; nothing for a time that is none. */
+export const dayText = (at: Moment): string => written(day, at);
+
 /** For a margin: "11:05" today, "Jun 18" on any other day. */
 export function marginTime(at: Moment, now = new Date()): string {
   return written(new Date(at).toDateString() === now.toDateString() ? clock : day, at);

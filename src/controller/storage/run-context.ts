@@ -3,6 +3,7 @@ import { cutText } from "#shared/cut-text.ts";
 import type { WithInstantsAsText } from "#shared/product/instants.ts";
 import type { RunContextManifest, RunContextView } from "#shared/product/run-context.ts";
 import { estimateTokens } from "#shared/product/token-estimate.ts";
+import { parseWakeupNotice, wakeupTitle } from "#shared/wakeups/wakeup-notice.ts";
 import type { Database } from "./database.ts";
 import { CONCURRENT_ASIDE_BOT_SLUGS } from "./runs/run-kinds.ts";
 
@@ -169,6 +170,7 @@ function previewOf(runId: string | null | undefined, prompts: ReadonlyMap<string
 }
 
 function preview(prompt: string): string {
-  const line = prompt.replace(/\s+/g, " ").trim();
+  const notice = parseWakeupNotice(prompt);
+  const line = (notice ? wakeupTitle(notice) : prompt).replace(/\s+/g, " ").trim();
   return line.length > PREVIEW_CHARS ? `${cutText(line, PREVIEW_CHARS - 1)}…` : line;
 }

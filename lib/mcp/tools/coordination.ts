@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { NOT_TOLD } from "#lib/agent-engines/engine/input-schema.ts";
-import { goalCheckKindSchema } from "#shared/goals/criteria.ts";
+import { goalCheckKindSchema, WORK_CRITERION_MAX_CHARS } from "#shared/goals/criteria.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { threadRunSettingsSchema } from "#shared/product/run-settings.ts";
 import type { ThreadTool } from "./tool.ts";
@@ -9,10 +9,8 @@ const text = (max: number) => z.string().trim().min(1).max(max);
 const requestKey = text(200).describe("A name of your choice for this request. The same key never does it twice.");
 const seen = { threadId: uuidSchema, expectedLatestRunId: uuidSchema.describe("The latest run that you have read.") };
 
-export const MOST_CRITERION_CHARS = 4_000;
-
 /** What a worker has to reach, and how that is checked. */
-const workerCriterion = z.strictObject({ text: text(MOST_CRITERION_CHARS), checkKind: goalCheckKindSchema });
+const workerCriterion = z.strictObject({ text: text(WORK_CRITERION_MAX_CHARS), checkKind: goalCheckKindSchema });
 export type TarnWorkerCriterion = z.infer<typeof workerCriterion>;
 
 /** What each of the tools takes. */

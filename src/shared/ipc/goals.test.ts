@@ -25,10 +25,12 @@ test.each([
 });
 
 const long = { objective: "x".repeat(200_000) };
+const work = { criteria: [{ text: "x".repeat(4_000), checkKind: "artifact" }] };
 
 test.each([
   ["the upper limits", { budgetUsd: 10_000 }, { ...settings, budgetUsd: 10_000 }],
   ["an objective as long as a prompt", long, { ...settings, ...long }],
+  ["the brief of a thread that Tarn began", work, { ...settings, ...work }],
   ["an objective is trimmed", { objective: " Ship it " }, settings],
   [
     "a criterion drops what it does not know",

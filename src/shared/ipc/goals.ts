@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { goalCheckKindSchema, goalCriteriaTextsSchema, goalDraftCriteriaInputSchema } from "#shared/goals/criteria.ts";
+import { goalCheckKindSchema, goalCriteriaTextsSchema, goalKeptCriteriaSchema } from "#shared/goals/criteria.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { noReply, operation } from "./envelope.ts";
 import { PROMPT_MAX } from "./runs.ts";
@@ -76,7 +76,7 @@ export const goals = {
       goalId: uuidSchema,
       /** It comes out of a prompt, and may be as long. */
       objective: z.string().trim().min(1).max(PROMPT_MAX),
-      criteria: goalDraftCriteriaInputSchema.min(1),
+      criteria: goalKeptCriteriaSchema,
       maxTurns: z.int().min(1).max(250),
       budgetUsd: z.number().positive().max(10_000).nullable(),
     }),

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { TarnWorkerCriterion } from "#lib/mcp/tools/coordination.ts";
-import { MOST_CRITERION_CHARS } from "#lib/mcp/tools/coordination.ts";
 import { cutText } from "#shared/cut-text.ts";
+import { WORK_CRITERION_MAX_CHARS } from "#shared/goals/criteria.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import type { LocalGoals } from "../goals/goals.ts";
@@ -86,7 +86,7 @@ export class WorkerContracts {
       threadId,
       objective: title,
       criteria: commission.acceptanceCriteria ?? [
-        { text: cutText(prompt, MOST_CRITERION_CHARS), checkKind: "artifact" },
+        { text: cutText(prompt, WORK_CRITERION_MAX_CHARS), checkKind: "artifact" },
       ],
       budgetUsd: this.#allowance(turn.scopeKey, commission.budgetUsd),
       maxTurns: MOST_TURNS,

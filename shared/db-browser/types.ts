@@ -210,13 +210,15 @@ export const dbBrowserProblemSchema = z.discriminatedUnion("status", [
 ]);
 export type DbBrowserProblem = z.infer<typeof dbBrowserProblemSchema>;
 
+/** The values with which an edit began: what others changed since is not written over. */
+const before = dbRowValuesSchema.optional();
 export const dbRowOpSchema = z.discriminatedUnion("op", [
-  z.object({ op: z.literal("update"), key: dbRowKeySchema, patch: dbRowValuesSchema }),
+  z.object({ op: z.literal("update"), key: dbRowKeySchema, patch: dbRowValuesSchema, before }),
   z.object({ op: z.literal("delete"), key: dbRowKeySchema }),
   /** Columns that are left out take the engine's default. */
   z.object({ op: z.literal("insert"), values: dbRowValuesSchema }),
   /** The whole document; for an SQL engine an update of the given columns. */
-  z.object({ op: z.literal("replace"), key: dbRowKeySchema, values: dbRowValuesSchema }),
+  z.object({ op: z.literal("replace"), key: dbRowKeySchema, values: dbRowValuesSchema, before }),
 ]);
 export type DbRowOp = z.infer<typeof dbRowOpSchema>;
 

@@ -97,8 +97,9 @@ export async function startMongoServer(given: Record<string, { view?: boolean; d
         const [{ multi, q, u }] = command["updates"];
         const found = matching(target, q).slice(0, multi ? undefined : 1);
         for (const document of found) {
-          if (u.$set) for (const [path, value] of Object.entries(u.$set)) setAt(document, path.split("."), value);
-          else documents[documents.indexOf(document)] = { _id: document["_id"], ...u };
+          for (const [path, value] of Object.entries(u.$set ?? {})) setAt(document, path.split("."), value);
+          for (const path of Object.keys(u.$unset ?? {})) setAt(document, path.split("."), undefined);
+          if (!u.$set && !u.$unset) documents[documents.indexOf(document)] = { _id: document["_id"], ...u };
         }
         return { n: found.length, nModified: found.length };
       }
@@ -169,9 +170,11 @@ function readSections(bytes: Buffer, read: (bytes: Buffer) => Document): Documen
 }
 
 function setAt(document: Document, [name, ...rest]: string[], value: Stored): void {
-  document[name!] ??= {};
-  if (rest.length === 0) document[name!] = value;
-  else setAt(document[name!], rest, value);
+  if (rest.length > 0) {
+    document[name!] ??= {};
+    setAt(document[name!], rest, value);
+  } else if (value === undefined) delete document[name!];
+  else document[name!] = value;
 }
 
 /** Values as the query library compares them. A decimal is no other number, and an id no text. */

@@ -136,8 +136,25 @@ function documentAnswer(
     return [stored ? 200 : 201, { _id, result: stored ? "updated" : "created" }];
   }
   if (!stored) return [404, { error: { type: "document_missing_exception", reason: `[${_id}]: document missing` } }];
-  merge(stored, given()["doc"] as JsonObject);
+  const { doc, script } = given();
+  if (isPlainObject(doc)) merge(stored, doc);
+  else for (const change of scriptedChanges(script)) applyChange(stored, change);
   return [200, { _id, result: "updated" }];
+}
+
+type Change = { path: string[]; value?: unknown };
+
+/** What the script is given: nothing here runs it. */
+function scriptedChanges(script: unknown): Change[] {
+  return (script as { params: { changes: Change[] } }).params.changes;
+}
+
+function applyChange(stored: JsonObject, { path: [name, ...rest], ...change }: Change): void {
+  if (rest.length > 0) {
+    stored[name!] ??= {};
+    applyChange(stored[name!] as JsonObject, { path: rest, ...change });
+  } else if ("value" in change) stored[name!] = change.value;
+  else delete stored[name!];
 }
 
 function merge(stored: JsonObject, changes: JsonObject): void {

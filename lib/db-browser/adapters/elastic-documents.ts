@@ -16,13 +16,22 @@ export function finiteOrNull(value: unknown): number | null {
   return Number.isFinite(Number(value)) ? Number(value) : null;
 }
 
+/**
+ * Whether the fields of an object are cells of their own. Of a name with a point a dotted path would make two, so an
+ * object that has one stays whole.
+ */
+export function hasCells(value: unknown): value is JsonObject {
+  const names = isPlainObject(value) ? Object.keys(value) : [];
+  return names.length > 0 && names.every((name) => name !== "" && !name.includes("."));
+}
+
 /** The cells of a document, each under its dotted path. */
 export function flattenDocument(source: unknown, maxDepth = ROW_DEPTH): DbRow {
   const cells: [string, DbCell][] = [];
   const walk = (node: JsonObject, parent: string, depth: number) => {
     for (const [name, value] of Object.entries(node)) {
       const path = parent + name;
-      if (depth > 1 && isPlainObject(value) && Object.keys(value).length > 0) walk(value, `${path}.`, depth - 1);
+      if (depth > 1 && hasCells(value)) walk(value, `${path}.`, depth - 1);
       else cells.push([path, value as DbCell]);
     }
   };

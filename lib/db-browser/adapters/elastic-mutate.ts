@@ -1,5 +1,8 @@
 import type { DbRow, DbRowOp, DbRowValues, DbTableDescription } from "#shared/db-browser/types.ts";
+import { shellSingleQuote } from "../identifiers.ts";
 import { DbQueryError } from "../query-error.ts";
+import type { DocumentChanges } from "./document-changes.ts";
+import { documentChanges, POINT_IN_NAME } from "./document-changes.ts";
 import { flattenDocument, isPlainObject, type JsonObject, unflattenDocument } from "./elastic-documents.ts";
 import {
   ES_ID_FIELD,
@@ -49,6 +52,19 @@ interface Edits {
   description: DbTableDescription;
 }
 
+/**
+ * A partial document can neither take a field away nor the old fields out of an object. The names come as lists, since
+ * they may hold points.
+ */
+const CHANGE_SCRIPT = [
+  "for (def change : params.changes) {",
+  "def node = ctx._source; def names = change.path; def last = names.get(names.size() - 1);",
+  "for (int i = 0; i < names.size() - 1; i++) {",
+  "if (node.get(names.get(i)) == null) { node.put(names.get(i), new HashMap()); }",
+  "node = node.get(names.get(i)); }",
+  "if (change.containsKey('value')) { node.put(last, change.value); } else { node.remove(last); } }",
+].join(" ");
+
 interface CompiledOp {
   method: "POST" | "PUT" | "DELETE";
   path: string;
@@ -56,14 +72,18 @@ interface CompiledOp {
   readback: string;
   /** One line. Empty for a delete. */
   body: string;
+  /** Finds names in the stored document for which the edit can't be made. Empty when it always can. */
+  refused?: string;
 }
 
 /**
- * One request after the other, up to the first that fails. The script reads from its input what to send, four lines for
+ * One request after the other, up to the first that fails. The script reads from its input what to send, five lines for
  * each edit: as an argument 200 edits would be too long.
  */
 export function elasticMutateOp({ url, ...edits }: Edits & { url: string }): DbOp {
-  const lines = compileOps(edits).flatMap(({ method, path, readback, body }) => [method, path, readback, body]);
+  const lines = compileOps(edits).flatMap(({ method, path, readback, body, refused = "" }) => {
+    return [method, path, readback, body, refused];
+  });
   return { argv: ["bash", "-lc", mutateScript(url)], stdin: lines.map((line) => `${line}\n`).join("") };
 }
 
@@ -84,9 +104,15 @@ function mutateScript(url: string): string {
   // Without "-e": when a request fails, the answers so far still count.
   return `set -u
 ${esUrlExport(url)}
-while IFS= read -r __tarn_method && IFS= read -r __tarn_path && IFS= read -r __tarn_readback && IFS= read -r __tarn_body; do
+__tarn_next() { IFS= read -r "$1"; }
+while __tarn_next __tarn_method && __tarn_next __tarn_path && __tarn_next __tarn_readback && __tarn_next __tarn_body && __tarn_next __tarn_refused; do
   if [ "$SECONDS" -ge ${LAST_START_SECONDS} ]; then
     printf '{"error":"%s"}\\n${ES_STATUS_MARKER} 408\\n' '${OUT_OF_TIME}'
+    exit 0
+  fi
+  if [ -n "$__tarn_refused" ] &&
+    ${esCurlLine(flags, { method: "GET", path: "$__tarn_readback" })} </dev/null | LC_ALL=C grep -qE -e "$__tarn_refused"; then
+    printf '{"error":"%s"}\\n${ES_STATUS_MARKER} 409\\n' ${shellSingleQuote(POINT_IN_NAME)}
     exit 0
   fi
   if [ -n "$__tarn_body" ]; then
@@ -115,6 +141,16 @@ function compileOp(
   targets: ReadonlyMap<string, MappingField>,
 ): CompiledOp {
   const json = (values: DbRowValues) => JSON.stringify(exactNumbers(unflattenDocument(values), "", targets));
+  const update = ({ set, unset }: DocumentChanges, id: string): CompiledOp => ({
+    method: "POST",
+    path: `${index}/_update/${id}${REFRESH}`,
+    readback: `${index}/_doc/${id}`,
+    body:
+      unset.length > 0 || Object.values(set).some(isPlainObject)
+        ? scriptBody({ set, unset }, targets)
+        : `{"doc":${json(set)}}`,
+    refused: namesWithPoint(Object.keys(set), unset),
+  });
   if (op.op === "insert") {
     return {
       method: "POST",
@@ -135,23 +171,48 @@ function compileOp(
       };
     case "update":
       if (Object.keys(op.patch).length === 0) throw new DbQueryError("An update needs at least one changed field.");
-      return {
-        method: "POST",
-        path: `${index}/_update/${id}${REFRESH}`,
-        readback: document,
-        body: `{"doc":${json(checkedFields(op.patch))}}`,
-      };
+      return update({ set: checkedFields(op.patch), unset: [] }, id);
     case "replace": {
       // A row as it was shown has the score of its search, which is no part of the document.
       const { [ES_SCORE_FIELD]: _score, ...values } = op.values;
+      if (op.before) {
+        const { [ES_ID_FIELD]: _id, [ES_SCORE_FIELD]: _before, ...before } = op.before;
+        return update(documentChanges(before, checkedFields(values)), id);
+      }
       return {
         method: "PUT",
         path: document + REFRESH,
         readback: document,
         body: json(checkedFields(values)),
+        refused: namesWithPoint(Object.keys(values)),
       };
     }
   }
+}
+
+function scriptBody({ set, unset }: DocumentChanges, targets: ReadonlyMap<string, MappingField>): string {
+  const changes = [
+    ...Object.entries(set).map(([name, value]) => ({
+      path: name.split("."),
+      value: exactNumbers(value, name, targets),
+    })),
+    ...unset.map((name) => ({ path: name.split(".") })),
+  ];
+  return JSON.stringify({ script: { source: CHANGE_SCRIPT, params: { changes } } });
+}
+
+/**
+ * The same field may be stored as "log.level" or as the "level" of "log", and a row shows no difference: a change would
+ * add the other one.
+ */
+function namesWithPoint(set: readonly string[], unset: readonly string[] = []): string {
+  const escaped = (path: string) => path.replace(/[\\.[\]{}()*+?^$|]/g, "\\$&");
+  const names = [
+    ...set.filter((path) => path.includes(".")).map(escaped),
+    // All that a row shows below this name is to go.
+    ...unset.map((path) => `${escaped(path)}${path.includes(".") ? "" : "\\."}[^"]*`),
+  ];
+  return names.length === 0 ? "" : `"(${names.join("|")})"[[:space:]]*:`;
 }
 
 function checkedFields(values: DbRowValues): DbRowValues {

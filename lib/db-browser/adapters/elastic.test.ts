@@ -108,6 +108,34 @@ test("a change leaves everything else as it is stored, long numbers too", async 
   });
 });
 
+test("writes only what was changed of a document, with objects whole", async () => {
+  const { ask, documents } = await openShop();
+  const log = { "log.level": "info", visits: { "a.b": 5, c: 1 }, name: "Ann", at: { city: "Oslo" }, shipped: true };
+  await ask("query", { text: `PUT /shop/_doc/log\n${JSON.stringify(log)}`, mode: "run" });
+  const stored = () => JSON.parse(documents("shop")["log"]!);
+  const key = { _id: "log" };
+  const before = { ...key, _score: 1, "log.level": "info", visits: log.visits, name: "Ann", "at.city": "Oslo" };
+  const values = { "log.level": "info", visits: { "a.b": 6 }, name: "Di" };
+  expect(await ask("mutate", { table, ops: [{ op: "replace", key, values, before }] })).toMatchObject({
+    result: { replaced: [{ row: { shipped: true, visits: { "a.b": 6 } } }] },
+  });
+  const { at: _at, ...left } = log;
+  expect(stored()).toEqual({ ...left, ...values });
+
+  const { "log.level": _level, ...withoutLevel } = values;
+  for (const op of [
+    { op: "update", key, patch: { "log.level": "warn" } },
+    { op: "replace", key, values: withoutLevel, before: values },
+    { op: "replace", key, values },
+  ]) {
+    expect(await ask("mutate", { table, ops: [op] })).toMatchObject({
+      status: "partial",
+      message: "A field of this document has a point in its name, so it can't be edited here.",
+    });
+  }
+  expect(stored()).toEqual({ ...left, ...values });
+});
+
 test("tells what each edit will send", () => {
   const description: DbTableDescription = {
     table,

@@ -1,7 +1,7 @@
 import type { DbCell, DbColumn, DbRow, DbRowValues } from "#shared/db-browser/types.ts";
 import { DbQueryError } from "../query-error.ts";
 import { documentField } from "./document-field.ts";
-import { flattenDocument, isPlainObject, type JsonObject } from "./elastic-documents.ts";
+import { flattenDocument, hasCells, isPlainObject, type JsonObject } from "./elastic-documents.ts";
 import { mongoValue } from "./mongodb-cells.ts";
 
 export const MONGO_ID_FIELD = "_id";
@@ -39,7 +39,7 @@ export function mongoColumns(documents: readonly unknown[]): DbColumn[] {
   const walk = (fields: JsonObject, parent: string, depth: number) => {
     for (const [name, value] of Object.entries(fields)) {
       const path = parent + name;
-      const isDeep = isPlainObject(value) && !isEjsonWrapper(value) && Object.keys(value).length > 0;
+      const isDeep = hasCells(value) && !isEjsonWrapper(value);
       if (isDeep && depth > 1) walk(value, `${path}.`, depth - 1);
       else types.set(path, (types.get(path) ?? new Set()).add(mongoBsonType(value)));
     }

@@ -6,21 +6,40 @@ interface ShellEjson {
   deserialize(value: unknown, options: { relaxed: boolean }): unknown;
 }
 
+interface Refusals {
+  CHANGED_MEANWHILE: string;
+  POINT_IN_NAME: string;
+}
+
 /**
  * Runs in the engine's shell, from its text: so it uses nothing from outside itself. Gives what an edit writes. A value that
  * was not changed stays as it is stored: the window has only what was shown of it, and an id or a date in a list would
  * become a text. A changed value keeps the stored one's type where it can.
  */
-export function keepStored(ejson: ShellEjson, cellOf: (value: unknown) => unknown) {
+export function keepStored(ejson: ShellEjson, cellOf: (value: unknown) => unknown, refusals: Refusals) {
   const exact = { relaxed: false };
   const shownText = (value: unknown) => JSON.stringify(cellOf(ejson.serialize(value, exact)));
 
-  return ({ op, doc }: { op: string; doc: JsonObject }, shown: JsonObject, old: unknown): unknown => {
+  return (
+    { op, doc, unset = {} }: { op: string; doc: JsonObject; unset?: JsonObject },
+    { shown, before }: { shown: JsonObject; before: JsonObject },
+    old: JsonObject,
+  ): unknown => {
+    const storedAt = (path: string) =>
+      path.split(".").reduce<unknown>((node, name) => (isFields(node) ? node[name] : undefined), old);
+    const withPoint = Object.keys(old).filter((name) => name.includes("."));
+    const paths = Object.keys(doc).concat(Object.keys(unset));
+    const isMeant = (name: string) =>
+      paths.some((path) => `${path}.`.startsWith(`${name}.`) || name.startsWith(`${path}.`));
+    if (op === "replace" ? withPoint.length > 0 : withPoint.some(isMeant)) throw new Error(refusals.POINT_IN_NAME);
     if (op === "replace") return keep(doc, shown, old);
-    return mapFields(doc, (value, path) => {
-      const stored = path.split(".").reduce<unknown>((node, name) => (isFields(node) ? node[name] : undefined), old);
-      return keep(value, shown[path], stored);
-    });
+    // A list or an object is written whole, with what others put there.
+    const isOther = (path: string) =>
+      typeof before[path] === "object" &&
+      before[path] !== null &&
+      JSON.stringify(before[path]) !== shownText(storedAt(path));
+    if (paths.some(isOther)) throw new Error(refusals.CHANGED_MEANWHILE);
+    return mapFields(doc, (value, path) => keep(value, shown[path], storedAt(path)));
   };
 
   function keep(value: unknown, given: unknown, stored: unknown): unknown {

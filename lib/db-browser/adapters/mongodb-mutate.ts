@@ -1,5 +1,6 @@
 import type { DbCell, DbRowOp, DbRowValues, DbTableDescription } from "#shared/db-browser/types.ts";
 import { DbQueryError } from "../query-error.ts";
+import { CHANGED_MEANWHILE, documentChanges, POINT_IN_NAME } from "./document-changes.ts";
 import { isPlainObject, type JsonObject, unflattenDocument } from "./elastic-documents.ts";
 import { mongoValue } from "./mongodb-cells.ts";
 import {
@@ -34,8 +35,12 @@ interface CompiledOp {
   id?: unknown;
   /** The fields to set, or the whole document, each value in its column's type. */
   doc?: JsonObject;
+  /** Fields to take away. */
+  unset?: JsonObject;
   /** The same as the person saw or typed it. */
   shown?: JsonObject;
+  /** What the person saw before. */
+  before?: JsonObject;
 }
 
 /** One edit after the other, up to the first that fails. */
@@ -43,9 +48,9 @@ export function mongoMutateOp({ url, ...edits }: Edits & { url: string }): DbOp 
   const compiled = compileOps(edits);
   return mongoScriptOp(url, [
     `var __tarn_coll = ${mongoCollectionExpr(edits.collection)};`,
-    `var __tarn_ops = ${mongoEjson(compiled.map(({ shown, ...op }) => op))};`,
-    `var __tarn_shown = ${mongoJsJson(compiled.map(({ shown }) => shown))};`,
-    `var __tarn_keep = (${keepStored})(EJSON, ${mongoValue});`,
+    `var __tarn_ops = ${mongoEjson(compiled.map(({ shown, before, ...op }) => op))};`,
+    `var __tarn_shown = ${mongoJsJson(compiled.map(({ shown, before = {} }) => ({ shown, before })))};`,
+    `var __tarn_keep = (${keepStored})(EJSON, ${mongoValue}, ${mongoJsJson({ CHANGED_MEANWHILE, POINT_IN_NAME })});`,
     MUTATE_BODY,
   ]);
 }
@@ -53,7 +58,7 @@ export function mongoMutateOp({ url, ...edits }: Edits & { url: string }): DbOp 
 /** What each edit runs, to be read before. */
 export function mongoChanges(edits: Edits): string[] {
   const collection = `db.getCollection(${JSON.stringify(mongoCollectionName(edits.collection))})`;
-  return compileOps(edits).map(({ op, id, doc }) => {
+  return compileOps(edits).map(({ op, id, doc, unset }) => {
     const [filter, document] = [shellText({ [MONGO_ID_FIELD]: id }), shellText(doc)];
     switch (op) {
       case "insert":
@@ -61,11 +66,17 @@ export function mongoChanges(edits: Edits): string[] {
       case "delete":
         return `${collection}.deleteOne(${filter})`;
       case "update":
-        return `${collection}.updateOne(${filter}, {"$set":${document}})`;
+        return `${collection}.updateOne(${filter}, ${shellText(updateOf(doc, unset))})`;
       default:
         return `${collection}.replaceOne(${filter}, ${document})`;
     }
   });
+}
+
+/** Runs in the engine's shell too. The server refuses an operator without fields. */
+function updateOf(doc: JsonObject = {}, unset: JsonObject = {}): JsonObject {
+  const operators = Object.entries({ $set: doc, $unset: unset });
+  return Object.fromEntries(operators.filter(([, fields]) => Object.keys(fields).length > 0));
 }
 
 /** Extended JSON as people write it in the shell. */
@@ -95,6 +106,7 @@ function compileOp(op: DbRowOp, plan: MutatePlan, types: MongoQueryContext): Com
       id,
       doc: mongoWriteFields(op.patch, types),
       shown: op.patch,
+      ...(op.before && { before: op.before }),
     };
   }
   const { [MONGO_ID_FIELD]: repeated, ...values } = op.values;
@@ -102,6 +114,18 @@ function compileOp(op: DbRowOp, plan: MutatePlan, types: MongoQueryContext): Com
     throw new DbQueryError(
       "The document identity can't be edited in place. Delete the document and insert a new one instead.",
     );
+  }
+  if (op.before) {
+    const { [MONGO_ID_FIELD]: _id, ...before } = op.before;
+    const { set, unset } = documentChanges(before, values);
+    return {
+      op: "update",
+      id,
+      doc: mongoWriteFields(set, types),
+      unset: Object.fromEntries(unset.map((name) => [name, ""])),
+      shown: set,
+      before,
+    };
   }
   return {
     op: op.op,
@@ -125,7 +149,8 @@ function idFilter(id: DbCell, idType: string): unknown {
 }
 
 // Without "promoteValues" the shell would forget which kind of number each was.
-const MUTATE_BODY = `var __tarn_gone = "That document no longer exists.";
+const MUTATE_BODY = `var __tarn_update_of = ${updateOf};
+var __tarn_gone = "That document no longer exists.";
 __tarn_result = [];
 for (var __tarn_at = 0; __tarn_at < __tarn_ops.length; __tarn_at++) {
   try {
@@ -141,9 +166,12 @@ for (var __tarn_at = 0; __tarn_at < __tarn_ops.length; __tarn_at++) {
       var __tarn_old = __tarn_coll.findOne(__tarn_id, {}, { promoteValues: false });
       if (!__tarn_old) throw new Error(__tarn_gone);
       var __tarn_doc = __tarn_keep(__tarn_op, __tarn_shown[__tarn_at], __tarn_old);
-      var __tarn_answer = __tarn_op.op === "update"
-        ? __tarn_coll.updateOne(__tarn_id, { $set: __tarn_doc })
-        : __tarn_coll.replaceOne(__tarn_id, __tarn_doc);
+      var __tarn_update = __tarn_op.op === "update" ? __tarn_update_of(__tarn_doc, __tarn_op.unset) : null;
+      var __tarn_answer = !__tarn_update
+        ? __tarn_coll.replaceOne(__tarn_id, __tarn_doc)
+        : Object.keys(__tarn_update).length > 0
+          ? __tarn_coll.updateOne(__tarn_id, __tarn_update)
+          : { matchedCount: 1 };
       if (__tarn_answer.matchedCount !== 1) throw new Error(__tarn_gone);
     }
     var __tarn_row = null;

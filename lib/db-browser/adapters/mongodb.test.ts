@@ -49,13 +49,17 @@ async function openShop() {
     recent: { view: true, documents: [UNPAID] },
     "system.views": { documents: [] },
   });
+  return { ...server, ask: await askShell(server.url) };
+}
+
+async function askShell(url: string) {
   const home = await temporaryFolder();
   // Login shells start with the system's path.
   await writeFile(
     join(home, ".bash_profile"),
     `export PATH='${mongoShellFolder}/node_modules/.bin:${process.env["PATH"]}'\n`,
   );
-  return { ...server, ask: databaseBrowserOf({ url: server.url, variable: "MONGODB_URL", home }) };
+  return databaseBrowserOf({ url, variable: "MONGODB_URL", home });
 }
 
 test("tells what each edit will run", () => {
@@ -178,6 +182,44 @@ describeWith("MongoDB's shell", "MongoDB", () => {
       { ...UNPAID, paid: day("2027-01-03T08:00Z") },
       { _id: oid("c"), paid: day("2027-01-04"), to: { city: "Bonn" } },
     ]);
+  });
+
+  test("writes only what was changed of a document, and nothing over what others changed meanwhile", async () => {
+    const visits = { "example.com": 5 };
+    const stored = {
+      _id: oid("a"),
+      name: "Ann",
+      old: { a: 1, b: 1 },
+      tags: ["new"],
+      visits,
+      "log.level": 1,
+      shipped: true,
+    };
+    const server = await startMongoServer({ orders: { documents: [stored] } });
+    const ask = askShell(server.url);
+    const key = { _id: id("a") };
+    const before = { ...key, name: "Ann", "old.a": 1, "old.b": 1, tags: [], visits, "log.level": 1 };
+    const mutate = async (op: DbRowOp) => {
+      const { result, message } = (await (
+        await ask
+      )("mutate", { table, ops: [op] })) as { result: object; message: string };
+      return message ?? result;
+    };
+    const { "old.a": _a, "old.b": _b, _id, ...left } = before;
+    const changed = { ...left, name: "Di", visits: { "example.com": 6 } };
+    expect(await mutate({ op: "replace", key, values: changed, before })).toMatchObject({
+      replaced: [{ row: { name: "Di", shipped: true, visits: { "example.com": 6 } } }],
+    });
+    const { old: _old, ...kept } = stored;
+    const now = { ...kept, name: "Di", visits: { "example.com": { $numberInt: "6" } }, "log.level": expect.anything() };
+    expect(server.documents("orders")).toEqual([now]);
+
+    const others = "Somebody else has changed this value since. Discard your change to see the present one.";
+    const point = "A field of this document has a point in its name, so it can't be edited here.";
+    expect(await mutate({ op: "update", key, patch: { tags: ["mine"] }, before: { tags: [] } })).toBe(others);
+    expect(await mutate({ op: "update", key, patch: { "log.level": 2 } })).toBe(point);
+    expect(await mutate({ op: "replace", key, values: { name: "Cy" } })).toBe(point);
+    expect(server.documents("orders")).toEqual([now]);
   });
 
   test("finds a document by an id of bytes", async () => {

@@ -96,7 +96,16 @@ function changeOf(op: DbRowOp, table: string, plan: MutatePlan): string {
   const assignments = entries.map(
     (entry) => `${quoteIdentifier(entry.column.name, "column")} = ${postgresLiteral(entry)}`,
   );
-  return `UPDATE ${table} SET ${assignments.join(", ")} WHERE ${row}`;
+  const unchanged = entries.flatMap(({ column }) => unchangedDocument(column, op.before?.[column.name]));
+  return `UPDATE ${table} SET ${assignments.join(", ")} WHERE ${[row, ...unchanged].join(" AND ")}`;
+}
+
+/** A document or a list is written whole: what somebody else put into it meanwhile would be gone. */
+function unchangedDocument({ name, type }: DbColumn, before: DbCell | undefined): string[] {
+  if (before === undefined || before === null) return [];
+  const isLong = typeof before === "string" && /^jsonb?$|\]$/.test(type) && longNumberDocument(before) !== null;
+  if (typeof before !== "object" && !isLong) return [];
+  return [`to_jsonb(${quoteIdentifier(name, "column")}) = ${quoteLiteral(documentText(before))}::jsonb`];
 }
 
 /**

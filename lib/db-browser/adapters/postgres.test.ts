@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { DbRowOp, DbTableRef } from "#shared/db-browser/types.ts";
+import type { DbRow, DbRowOp, DbTableRef } from "#shared/db-browser/types.ts";
 import { databaseBrowserOf } from "#test/database-browser.ts";
 import type { DatabaseServer } from "#test/database-servers.ts";
 import { startPostgres } from "#test/database-servers.ts";
@@ -30,6 +30,31 @@ describeWith("PostgreSQL", "a PostgreSQL database", () => {
   const sql = (script: string) =>
     execFileSync("psql", [server.url, "-XqAt", "-v", "ON_ERROR_STOP=1"], { input: script, encoding: "utf8" });
   const mutate = (ops: DbRowOp[], table = people) => ask("mutate", { table, ops });
+
+  test("writes no document or list over one that an app changed meanwhile", async () => {
+    sql(`CREATE TABLE docs (id int PRIMARY KEY, doc jsonb, at timestamptz[], note text);
+      INSERT INTO docs VALUES (1, '{"a": 1.10, "long": 9007199254740993}', '{2027-01-01}', 'x')`);
+    const docs = { schema: null, name: "docs" };
+    const read = async () => {
+      const { result } = (await ask("rows", { table: docs, query: {} })) as { result: { rows: DbRow[] } };
+      return result.rows[0]!;
+    };
+    const before = await read();
+    const edits = [
+      ["doc", '{"a": 2}', `UPDATE docs SET doc = doc || '{"b": 1}'`],
+      ["at", ["2027-01-03"], "UPDATE docs SET at = at || '{2027-01-02}'"],
+    ] as const;
+    const save = (column: string, value: unknown, seen: DbRow) =>
+      mutate([{ op: "update", key: { id: 1 }, patch: { [column]: value, note: "y" }, before: seen } as DbRowOp], docs);
+    for (const [column, value, change] of edits) {
+      sql(change);
+      expect(await save(column, value, before)).toMatchObject({
+        message: expect.stringContaining("Nothing was saved"),
+      });
+      expect(await save(column, value, await read())).toMatchObject({ status: "ok" });
+    }
+    sql("DROP TABLE docs");
+  });
 
   beforeAll(async () => {
     server = await startPostgres();

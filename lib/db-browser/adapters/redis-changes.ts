@@ -11,8 +11,13 @@ export interface RedisChange {
   /** The key's name. */
   key: string;
   /** The commands for a key of this type, or of any, which are done at once or not at all. */
-  writes: { type?: RedisType; commands: string[] }[];
+  writes: { type?: RedisType; commands: RedisWrite[] }[];
+  /** The value that a new one takes the place of, if the key still has it. */
+  before?: DbCell;
 }
+
+/** The command, then its arguments as the client reads them. */
+export type RedisWrite = readonly string[];
 
 /** These follow from the value. */
 const DERIVED_COLUMNS = ["type", "length"];
@@ -25,8 +30,9 @@ export function redisChanges(ops: readonly DbRowOp[], description: DbTableDescri
 /** The same as the person reads it before. Only the server knows the key's type: where it decides, nothing here runs. */
 export function redisChangeText({ writes }: RedisChange): string {
   const [only, ...others] = writes;
-  if (only && others.length === 0) return only.commands.join("\n");
-  return writes.flatMap(({ type, commands }) => commands.map((command) => `# ${type}: ${command}`)).join("\n");
+  const text = (command: RedisWrite) => command.join(" ");
+  if (only && others.length === 0) return only.commands.map(text).join("\n");
+  return writes.flatMap(({ type, commands }) => commands.map((command) => `# ${type}: ${text(command)}`)).join("\n");
 }
 
 function changeOf(op: DbRowOp, plan: MutatePlan): RedisChange {
@@ -34,10 +40,13 @@ function changeOf(op: DbRowOp, plan: MutatePlan): RedisChange {
     return { key: keyName(op.values["key"]), writes: [{ commands: [insertCommand(op.values, plan)] }] };
   }
   const key = keyName(identityTerms(plan, op.key)[0]?.value);
-  if (op.op === "delete") return { key, writes: [{ commands: [`DEL ${argument(key)}`] }] };
+  if (op.op === "delete") return { key, writes: [{ commands: [["DEL", argument(key)]] }] };
   const entries =
     op.op === "update" ? updated(plan, op.patch) : replaceEntries(plan, op.key, withoutDerived(op.values));
-  return { key, writes: writesOf(argument(key), editOf(entries, "edited")) };
+  const edit = editOf(entries, "edited");
+  const before = edit.value === undefined ? undefined : op.before?.["value"];
+  const isWhole = before !== undefined && !isBytes(JSON.stringify(before));
+  return { key, writes: writesOf(argument(key), edit), ...(isWhole && { before }) };
 }
 
 interface KeyEdit {
@@ -66,7 +75,7 @@ function editOf(entries: readonly ColumnEntry[], what: "edited" | "inserted"): K
   return edit;
 }
 
-function insertCommand(values: DbRowValues, plan: MutatePlan): string {
+function insertCommand(values: DbRowValues, plan: MutatePlan): RedisWrite {
   const { key, type } = values;
   if (type && type !== "string") {
     throw new DbQueryError(`Only a string key can be created from the grid, not a ${textValue(type)}.`);
@@ -74,7 +83,7 @@ function insertCommand(values: DbRowValues, plan: MutatePlan): string {
   if (key === undefined || key === null) throw new DbQueryError("A new key needs a name.");
   const entries = insertEntries(plan, withoutDerived(values)).filter(({ column }) => column.name !== "key");
   const { ttl, value } = editOf(entries, "inserted");
-  return `SET ${argument(keyName(key))} ${argument(value)} NX${ttl ? ` EX ${ttl}` : ""}`;
+  return ["SET", argument(keyName(key)), argument(value), "NX", ...(ttl ? ["EX", String(ttl)] : [])];
 }
 
 function keyName(key: DbCell | undefined): string {
@@ -98,10 +107,14 @@ function textValue(value: DbCell | undefined): string {
   return typeof value === "string" ? value : JSON.stringify(value);
 }
 
+function isBytes(text: string): boolean {
+  return !isText(text) || /^\{"__bytes__":\d+\}$/.test(text);
+}
+
 /** What was shown of bytes that are no text must not take their place. */
 function argument(value: DbCell | undefined): string {
   const text = textValue(value);
-  if (!isText(text) || /^\{"__bytes__":\d+\}$/.test(text)) {
+  if (isBytes(text)) {
     throw new DbQueryError("This key holds bytes that are no text, so they can't be saved here.");
   }
   return redisQuote(text);
@@ -109,13 +122,13 @@ function argument(value: DbCell | undefined): string {
 
 /** How a value is written depends on the type that the key has. */
 function writesOf(key: string, { ttl, value }: KeyEdit): RedisChange["writes"] {
-  const expiry = ttl === undefined ? [] : [ttl === null ? `PERSIST ${key}` : `EXPIRE ${key} ${ttl}`];
+  const expiry = ttl === undefined ? [] : [ttl === null ? ["PERSIST", key] : ["EXPIRE", key, String(ttl)]];
   if (value === undefined) return [{ commands: expiry }];
   const renew = (type: RedisType, command: string, args: readonly string[]) => ({
     type,
-    commands: [`DEL ${key}`, ...(args.length > 0 ? [`${command} ${key} ${args.join(" ")}`] : []), ...expiry],
+    commands: [["DEL", key], ...(args.length > 0 ? [[command, key, ...args]] : []), ...expiry],
   });
-  const string = { type: "string" as const, commands: [`SET ${key} ${argument(value)}`, ...expiry] };
+  const string = { type: "string" as const, commands: [["SET", key, argument(value)], ...expiry] };
   if (Array.isArray(value)) {
     const items = value.map((item) => argument(item));
     const pairs = value.map(scorePair).filter((pair) => pair !== null);
@@ -123,19 +136,19 @@ function writesOf(key: string, { ttl, value }: KeyEdit): RedisChange["writes"] {
       string,
       renew("list", "RPUSH", items),
       renew("set", "SADD", items),
-      ...(pairs.length === value.length ? [renew("zset", "ZADD", pairs)] : []),
+      ...(pairs.length === value.length ? [renew("zset", "ZADD", pairs.flat())] : []),
     ];
   }
   if (typeof value !== "object" || value === null) return [string];
-  const fields = Object.entries(value).map(([field, text]) => `${argument(field)} ${argument(text)}`);
+  const fields = Object.entries(value).flatMap(([field, text]) => [argument(field), argument(text)]);
   return [string, renew("hash", "HSET", fields)];
 }
 
 /** The score and the member. The server reads fewer forms of a number, and refuses one only after the key is gone. */
-function scorePair(item: DbCell): string | null {
+function scorePair(item: DbCell): string[] | null {
   if (!Array.isArray(item) || item.length !== 2) return null;
   const [member, score] = item;
-  if (typeof score === "string" && /^[+-]?inf$/.test(score)) return `${score} ${argument(member)}`;
+  if (typeof score === "string" && /^[+-]?inf$/.test(score)) return [score, argument(member)];
   const isNumber = typeof score === "number" || (typeof score === "string" && score.trim() !== "");
-  return isNumber && Number.isFinite(Number(score)) ? `${Number(score)} ${argument(member)}` : null;
+  return isNumber && Number.isFinite(Number(score)) ? [String(Number(score)), argument(member)] : null;
 }

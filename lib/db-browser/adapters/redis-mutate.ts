@@ -1,10 +1,13 @@
-import type { DbRow, DbRowOp, DbTableDescription } from "#shared/db-browser/types.ts";
+import type { DbCell, DbRow, DbRowOp, DbTableDescription } from "#shared/db-browser/types.ts";
 import { shellSingleQuote } from "../identifiers.ts";
-import type { RedisChange } from "./redis-changes.ts";
+import { CHANGED_MEANWHILE } from "./document-changes.ts";
+import type { RedisChange, RedisWrite } from "./redis-changes.ts";
 import { redisChanges } from "./redis-changes.ts";
 import { redisPrintf } from "./redis-client.ts";
+import { REDIS_VALUE_DIFFERS, redisWriteIfSame } from "./redis-guard.ts";
 import { redisQuote } from "./redis-quote.ts";
 import { redisFirstError, redisReplies } from "./redis-replies.ts";
+import type { RedisType } from "./redis-rows.ts";
 import { parseRedisRows, REDIS_TYPES, REDIS_VALUE_ITEM_CAP, redisRowCommands } from "./redis-rows.ts";
 import type { ParsedMutateResult } from "./types.ts";
 
@@ -31,8 +34,9 @@ function editScript(op: DbRowOp["op"] | undefined, change: RedisChange, index: n
 }
 
 /** Leaves in `out` what the commands answered, all of them done at once or none. */
-function transaction(commands: readonly string[]): string {
-  return `out=$(${redisPrintf(["MULTI", ...commands, "EXEC"])} | cli)`;
+function transaction(commands: readonly RedisWrite[]): string {
+  const lines = commands.map((command) => command.join(" "));
+  return `out=$(${redisPrintf(["MULTI", ...lines, "EXEC"])} | cli)`;
 }
 
 /** Ends the script unless the edit succeeded. */
@@ -44,11 +48,17 @@ function failure(message: string): string {
   return `out=${shellSingleQuote(`error:${JSON.stringify(message)}`)}`;
 }
 
-function writeByType({ key, writes }: RedisChange): string {
+/** The same, if the key still has the value that the person saw. */
+function guardedWrite(key: string, type: RedisType, before: DbCell, commands: readonly RedisWrite[]): string {
+  const line = redisWriteIfSame(key, type, before, commands);
+  return `out=$(${redisPrintf([line])} | cli); [ "$out" != ${REDIS_VALUE_DIFFERS} ] || ${failure(CHANGED_MEANWHILE)}`;
+}
+
+function writeByType({ key, writes, before }: RedisChange): string {
   const ask = (command: string) => `$(${redisPrintf([`${command} ${redisQuote(key)}`])} | cli)`;
   const branches = writes.map(({ type, commands }) => {
-    const write = transaction(commands);
-    if (type === undefined) return `*) ${write} ;;`;
+    if (type === undefined) return `*) ${transaction(commands)} ;;`;
+    const write = before === undefined ? transaction(commands) : guardedWrite(key, type, before, commands);
     if (type === "string" || type === "hash") return `'"${type}"') ${write} ;;`;
     const isShown = `[ "${ask(REDIS_TYPES[type][0])}" -le ${REDIS_VALUE_ITEM_CAP} ]`;
     return `'"${type}"') if ${isShown}; then ${write}; else ${failure(TOO_LONG)}; fi ;;`;

@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import type { DbRow, DbRowOp, DbTableDescription } from "#shared/db-browser/types.ts";
+import type { DbCell, DbRow, DbRowOp, DbTableDescription } from "#shared/db-browser/types.ts";
 import { databaseBrowserOf } from "#test/database-browser.ts";
 import type { DatabaseServer } from "#test/database-servers.ts";
 import { startRedis } from "#test/database-servers.ts";
@@ -217,6 +217,32 @@ describeWith("Redis", "a Redis database", () => {
   ])("refuses %j before anything runs", async (op, message) => {
     expect(await mutate([update("plain", { value: "x" }), op])).toEqual({ status: "engine-error", message });
     expect(cli("GET plain")).toBe('""\n');
+  });
+
+  test("puts no value in the place of one that somebody else changed", async () => {
+    cli("SADD set more\nZADD zset 0.1 n");
+    const before = new Map((await rows({})).map((row) => [row["key"], row]));
+    const edits: [string, DbCell, string][] = [
+      ["user:1", "bob", "APPEND user:1 a"],
+      ["user:10", { n: [2] }, 'SET user:10 "{}"'],
+      ["hash", { a: "2" }, "HSET hash new 1"],
+      ["list", ["x"], "RPUSH list z"],
+      ["set", ["only"], "SREM set more"],
+      ["zset", [["m", 2]], "ZINCRBY zset 1 n"],
+    ];
+    const save = (name: string, value: DbCell) =>
+      mutate([{ ...update(name, { value }), before: before.get(name)! } as DbRowOp]);
+    for (const [name, value, change] of edits) {
+      cli(change);
+      const now = await rows(key("equals", name));
+      expect(await save(name, value)).toMatchObject({
+        status: "partial",
+        message: "Somebody else has changed this value since. Discard your change to see the present one.",
+      });
+      expect(await rows(key("equals", name))).toEqual(now);
+      before.set(name, now[0]!);
+      expect(await save(name, value)).toMatchObject({ status: "ok", result: { updated: [{ row: { value } }] } });
+    }
   });
 
   test("tells what an edit will run, as the console takes it", async () => {

@@ -151,6 +151,18 @@ describeWith(["Chromium", "PostgreSQL"], "the database tool", () => {
     expect(await run("SELECT id::text, made FROM hats")).toMatchObject({ rows: [{ id: ID, made: 3 }] });
   });
 
+  test("a document is not saved over what an app wrote into it after the edit began", async () => {
+    await cell("doc").dblclick();
+    await page.getByLabel("doc JSON").fill('{"a": 3}');
+    await button("Stage").click();
+    await run(`UPDATE hats SET doc = doc || '{"b": 1}', note = 'newer' WHERE id = ${ID}`);
+    await button("Read again").click();
+    await page.getByText("newer").waitFor();
+    await button("Save changes").click();
+    await page.getByText("may have been changed or deleted by someone else").waitFor();
+    expect(await run(`SELECT doc->'b' AS b FROM hats WHERE id = ${ID}`)).toMatchObject({ rows: [{ b: 1 }] });
+  });
+
   test("what another window saved is no change any more", async () => {
     await edit("made", "7");
     const other = await page.context().newPage();

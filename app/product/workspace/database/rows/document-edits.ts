@@ -10,12 +10,14 @@ type DocumentEditsOptions = {
   state: Ref<EditState>;
   /** The field names the document, or is made up by the engine. */
   isFixed: (field: string) => boolean;
+  /** The person begins to change a row, as it is now. */
+  begin: (rowKey: string) => void;
   /** The value came without its end. */
   isCut: (value: DbCell | undefined) => boolean;
 };
 
 /** Whole documents, edited as JSON. What identifies one is never part of its text. */
-export function useDocumentEdits({ rowsByKey, editable, state, isFixed, isCut }: DocumentEditsOptions) {
+export function useDocumentEdits({ rowsByKey, editable, state, isFixed, begin, isCut }: DocumentEditsOptions) {
   const change = (part: Partial<EditState>): void => {
     state.value = { ...state.value, ...part };
   };
@@ -34,7 +36,11 @@ export function useDocumentEdits({ rowsByKey, editable, state, isFixed, isCut }:
   }
 
   return {
-    documentText: (target: CellTarget): string => JSON.stringify(unflattenFields(valuesOf(target)), null, 2),
+    /** The text to begin with. */
+    documentText(target: CellTarget): string {
+      if (target.rowKey !== undefined) begin(target.rowKey);
+      return JSON.stringify(unflattenFields(valuesOf(target)), null, 2);
+    },
     /** Why a document can't be edited as a whole although its table can; null when it can. */
     documentReason({ rowKey }: CellTarget): string | null {
       const row = rowKey === undefined ? undefined : rowsByKey.value.get(rowKey);

@@ -1,3 +1,4 @@
+import { hasCells } from "#lib/db-browser/adapters/elastic-documents.ts";
 import type { DbCell, DbRow, DbRowValues } from "#shared/db-browser/types.ts";
 import { parseJson } from "./cell-values.ts";
 
@@ -43,8 +44,8 @@ export function flattenFields(document: DbRowValues, whole: ReadonlySet<string> 
   function add(fields: DbRow, path: string, depth: number): void {
     for (const [name, value] of Object.entries(fields)) {
       const field = path + name;
-      const isNested = isObject(value) && Object.keys(value).length > 0 && depth < DEEPEST && !whole.has(field);
-      if (isNested) add(value, `${field}.`, depth + 1);
+      const isNested = hasCells(value) && depth < DEEPEST && !whole.has(field);
+      if (isNested) add(value as DbRow, `${field}.`, depth + 1);
       else setField(values, field, value);
     }
   }

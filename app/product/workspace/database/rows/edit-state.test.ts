@@ -1,6 +1,15 @@
 import { expect, test } from "vitest";
 import type { DbRowIdentity } from "#shared/db-browser/types.ts";
-import { buildMutationOps, dropAppliedEdits, dropEdit, type EditState, mutationSummary, rowKey } from "./edit-state.ts";
+import {
+  buildMutationOps,
+  dropAppliedEdits,
+  dropEdit,
+  type EditState,
+  mutationSummary,
+  NO_EDITS,
+  rowAsBegun,
+  rowKey,
+} from "./edit-state.ts";
 
 const identity: DbRowIdentity = { kind: "primary-key", columns: ["id"] };
 const rows = [1, 2, 3, 4].map((id) => ({ id, name: "felt" }));
@@ -37,6 +46,20 @@ test("each row is saved by one operation, and new rows come last", () => {
   expect([left.replacements.size, left.deletes.size, left.drafts]).toEqual([0, 0, [edits.drafts[1]]]);
   expect(dropAppliedEdits(edits, ops, 0, identity)).toEqual(edits);
   expect(dropEdit(edits, ops, 5, identity).drafts).toEqual([edits.drafts[0]]);
+});
+
+test("a save tells with what each edit began, whatever was read since", () => {
+  const staged = {
+    ...NO_EDITS,
+    dirty: new Map([[key(1), { tags: ["a"] }]]),
+    rows: new Map([[key(1), { id: 1, tags: [] }]]),
+  };
+  const begun = rowAsBegun(key(1), { id: 1, tags: ["b"], name: "new" }, staged)!;
+  expect(begun).toEqual({ id: 1, tags: [], name: "new" });
+  const dirty = new Map([[key(1), { tags: ["a"], name: "silk" }]]);
+  expect(buildMutationOps({ ...NO_EDITS, dirty }, rows, identity, new Map([[key(1), begun]]))).toEqual([
+    { op: "update", key: { id: 1 }, patch: { tags: ["a"], name: "silk" }, before: { tags: [], name: "new" } },
+  ]);
 });
 
 test("a save is told by what it did", () => {

@@ -31,8 +31,33 @@ const isAddressable = ({ kind, columns }: DbRowIdentity) => kind !== "none" && c
 export const pageRowKeys = (rows: readonly DbRow[], identity: DbRowIdentity): string[] =>
   rows.map((row, index) => (isAddressable(identity) ? rowKey(row, identity) : `#${index}`));
 
-/** What saving asks for: changes in the order of the rows, then deletions, then new rows. */
-export function buildMutationOps(edits: EditState, rows: readonly DbRow[], identity: DbRowIdentity): DbRowOp[] {
+/**
+ * A row as it was when the person began to change it. Of a row that was read again since, only what they had not touched
+ * is newer.
+ */
+export function rowAsBegun(
+  key: string,
+  now: DbRow | undefined,
+  staged: (EditState & { readonly rows: ReadonlyMap<string, DbRow> }) | undefined,
+): DbRow | undefined {
+  const old = staged?.rows.get(key);
+  if (!old || !now || staged?.replacements.has(key)) return old ?? now;
+  const touched = staged?.dirty.get(key) ?? {};
+  const entries = (row: DbRow, isOld: boolean) =>
+    Object.entries(row).filter(([column]) => Object.hasOwn(touched, column) === isOld);
+  return Object.fromEntries([...entries(now, false), ...entries(old, true)]);
+}
+
+/**
+ * What saving asks for: changes in the order of the rows, then deletions, then new rows. `begun` has the rows as they were
+ * before the changes.
+ */
+export function buildMutationOps(
+  edits: EditState,
+  rows: readonly DbRow[],
+  identity: DbRowIdentity,
+  begun: ReadonlyMap<string, DbRow> = new Map(),
+): DbRowOp[] {
   const changes: DbRowOp[] = [];
   const deletions: DbRowOp[] = [];
   for (const row of isAddressable(identity) ? rows : []) {
@@ -40,13 +65,19 @@ export function buildMutationOps(edits: EditState, rows: readonly DbRow[], ident
     const key = keyObject(row, identity);
     const values = edits.replacements.get(id);
     const patch = edits.dirty.get(id);
+    const old = begun.get(id);
+    const before = old && { before: values ? old : pick(old, Object.keys(patch ?? {})) };
     if (edits.deletes.has(id)) deletions.push({ op: "delete", key });
-    else if (values) changes.push({ op: "replace", key, values: { ...values } });
-    else if (patch && Object.keys(patch).length > 0) changes.push({ op: "update", key, patch: { ...patch } });
+    else if (values) changes.push({ op: "replace", key, values: { ...values }, ...before });
+    else if (patch && Object.keys(patch).length > 0)
+      changes.push({ op: "update", key, patch: { ...patch }, ...before });
   }
   const inserts = edits.drafts.map(({ values }): DbRowOp => ({ op: "insert", values: { ...values } }));
   return [...changes, ...deletions, ...inserts];
 }
+
+const pick = (row: DbRow, columns: readonly string[]): DbRow =>
+  Object.fromEntries(columns.flatMap((column) => (Object.hasOwn(row, column) ? [[column, row[column]!]] : [])));
 
 /** The edits that are left once the first operations of a save were applied. */
 export function dropAppliedEdits(

@@ -50,7 +50,13 @@ export function useRowEdits({ description, result, columns, state, locked }: Row
   const change = (part: Partial<EditState>): void => {
     state.value = { ...state.value, ...part };
   };
-  const documents = useDocumentEdits({ rowsByKey, editable, state, isFixed, isCut });
+  const documents = useDocumentEdits({ rowsByKey, editable, state, isFixed, begin, isCut });
+
+  /** While the person edits a value, the page may be read again. */
+  let begun: { rowKey: string; row: DbRow | undefined } | null = null;
+  function begin(rowKey: string): void {
+    begun = { rowKey, row: rowsByKey.value.get(rowKey) };
+  }
 
   /** It is no part of what a row stores, or names the row. */
   function isFixed(column: string): boolean {
@@ -138,6 +144,7 @@ export function useRowEdits({ description, result, columns, state, locked }: Row
   function startEdit(target: CellTarget, column: string): void {
     if (!isCellEditable(target, column)) return;
     editError.value = null;
+    if (target.rowKey !== undefined) begin(target.rowKey);
     editing.value = { target, column };
   }
   function cancelEdit(): void {
@@ -222,6 +229,8 @@ export function useRowEdits({ description, result, columns, state, locked }: Row
     /** Of the loaded rows, in their order. */
     rowKeys,
     rowsByKey,
+    /** A row as it was when the person began the last edit. */
+    rowAtBegin: (rowKey: string) => (begun?.rowKey === rowKey && begun.row) || rowsByKey.value.get(rowKey),
     drafts: computed(() => state.value.drafts),
     isCellDirty,
     cellValue,

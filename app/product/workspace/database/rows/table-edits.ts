@@ -11,6 +11,7 @@ import {
   type EditState,
   mutationSummary,
   NO_EDITS,
+  rowAsBegun,
 } from "./edit-state.ts";
 import { useRowEdits } from "./row-edits.ts";
 import { type SaveFailure, useSaveEdits } from "./save-edits.ts";
@@ -46,13 +47,13 @@ export function useTableEdits({ threadId, browser, staged, mutate, columns }: Ta
 
   function write(at: DatabasePlace, next: EditState, isSent: boolean): void {
     const tableId = dbTableId(at.table);
-    const page = tableId === browser.tableId.value ? edits.rowsByKey.value : new Map<string, DbRow>();
-    const before = stagedOf(tableId)?.rows;
+    const isShown = tableId === browser.tableId.value;
+    const before = stagedOf(tableId);
     if (editCount(next) === 0 && tableId === savedTable.value) failure.value = null;
     const { dirty, replacements, drafts, deletes } = next;
     const rows = new Map<string, DbRow>();
     for (const key of [...dirty.keys(), ...replacements.keys(), ...deletes]) {
-      const row = page.get(key) ?? before?.get(key);
+      const row = rowAsBegun(key, isShown ? edits.rowAtBegin(key) : undefined, before);
       if (row) rows.set(key, row);
     }
     staged.write(at, { dirty, replacements, drafts, deletes, rows, isSent });
@@ -62,7 +63,7 @@ export function useTableEdits({ threadId, browser, staged, mutate, columns }: Ta
   const ops = computed((): DbRowOp[] => {
     const page = edits.rowsByKey.value;
     const elsewhere = [...(current.value?.rows ?? [])].flatMap(([key, row]) => (page.has(key) ? [] : [row]));
-    return buildMutationOps(state.value, [...page.values(), ...elsewhere], edits.identity.value);
+    return buildMutationOps(state.value, [...page.values(), ...elsewhere], edits.identity.value, current.value?.rows);
   });
 
   // What is in the table already is no change any more: somebody else made it too, or the answer to a save was lost.

@@ -20,6 +20,8 @@ test.each([
   ["[[a] [b]]] [[b]]", { raw: "[[b]]" }],
   ["![x](/app/wiki?path=a) [y \\] z](/app/wiki?path=b#top)", { resolvedPath: "b", label: "y ] z", heading: "top" }],
   ["[x](/app/@team/wiki?path=docs%2Fsetup&scope=org)", { resolvedPath: "docs/setup" }],
+  ["| [[Setup#Go\\|see]] |", { resolvedPath: "docs/setup", anchor: "go", label: "see" }],
+  ["| [[install\\|see]] |", { resolvedPath: "docs/setup", label: "see" }],
   ["[[docs/setup|`npm ci`]] `[[a]]`", { resolvedPath: "docs/setup", label: "`npm ci`" }],
   ["```toml\n[[a]]\n```\n\n    if [[ -f a ]]\n\n- ` [[ `\n\n    [[b]]\n~~~\n[[a]]", { resolvedPath: "b" }],
   ["The keys \\` [[b]] `\n- [ and `[[a]]`", { resolvedPath: "b" }],
@@ -52,6 +54,7 @@ test.each([
 test("a rewritten link keeps all but its target, and the other links stay", () => {
   const text = `![[Setup # Install Steps| see $& ]] [[twin]] [[#x]] [[none]] $1
     See [[Install#First]], [[Docs/Setup]] and [[docs/setup]]. Code: \`[[setup]] [x](/app/wiki?path=docs%2Fsetup)\`
+    | [[Install]] | [[Setup#Go\\|see]] |
     [a \\] b](/app/wiki?x=1+2&path=docs%2Fsetup&scope=org#top) [c](/app/@team/wiki?path=docs%2Fsetup)`;
   expect(
     rewriteWikiTargets(text, {
@@ -62,6 +65,7 @@ test("a rewritten link keeps all but its target, and the other links stay", () =
     }),
   ).toBe(`![[guides/$&/über# Install Steps| see $& ]] [[twin]] [[#x]] [[none]] $1
     See [[guides/$&/über#First|Install]], [[guides/$&/über]] and [[guides/$&/über]]. Code: \`[[setup]] [x](/app/wiki?path=docs%2Fsetup)\`
+    | [[guides/$&/über\\|Install]] | [[guides/$&/über#Go\\|see]] |
     [a \\] b](/app/wiki?x=1+2&path=guides%2F%24%26%2F%C3%BCber&scope=org#top) [c](/app/@team/wiki?path=docs%2Fsetup)`);
 });
 

@@ -170,6 +170,7 @@ const isAddress = (target: string, path: string) =>
 type NewTarget = (link: WikiLink | null) => { path: string; name: string | null } | "" | undefined;
 
 function rewriteBrackets(markdown: string, newTarget: NewTarget): string {
+  const isRow = tableRows(markdown);
   const changes = [];
   for (const written of bracketLinks(markdown)) {
     const { start, end, embed, target, heading, label } = written;
@@ -183,7 +184,8 @@ function rewriteBrackets(markdown: string, newTarget: NewTarget): string {
     });
     if (!by) continue;
     const words = label ?? by.name;
-    const kept = `${heading === null ? "" : `#${heading}`}${words === null ? "" : `|${words}`}`;
+    const bar = label === null && isRow(start) ? "\\|" : written.bar;
+    const kept = `${heading === null ? "" : `#${heading}`}${words === null ? "" : bar + words}`;
     changes.push({
       start,
       end,
@@ -191,6 +193,20 @@ function rewriteBrackets(markdown: string, newTarget: NewTarget): string {
     });
   }
   return replaceStretches(markdown, changes);
+}
+
+/** Tells, asked from ever further right, whether a place may be in a table: there are bars beside the links of its line. */
+function tableRows(markdown: string): (at: number) => boolean {
+  let end = -1;
+  let isRow = false;
+  return (at) => {
+    if (at <= end) return isRow;
+    const start = markdown.lastIndexOf("\n", at) + 1;
+    const lineBreak = markdown.indexOf("\n", at);
+    end = lineBreak < 0 ? markdown.length : lineBreak;
+    isRow = /(?<!\\)\|/.test(markdown.slice(start, end).replace(/\[\[[^[\]]*\]\]/g, ""));
+    return isRow;
+  };
 }
 
 function rewriteAddresses(markdown: string, newTarget: NewTarget): string {

@@ -12,6 +12,8 @@ export type BracketLink = {
   target: string;
   heading: string | null;
   label: string | null;
+  /** What stands before the label. In a table a bar alone would end the cell. */
+  bar: "|" | "\\|";
 };
 
 /** The links `[[target#heading|label]]`, with the texts as they are written. */
@@ -33,7 +35,9 @@ export function* bracketLinks(text: string): Generator<BracketLink> {
     }
     const bar = Math.min(nextBar(start), close);
     const hash = Math.min(nextHash(start), bar);
-    const heading = hash < bar ? text.slice(hash + 1, bar) : null;
+    const isEscaped = bar < close && bar > start && text[bar - 1] === "\\";
+    const name = isEscaped ? bar - 1 : bar;
+    const heading = hash < bar ? text.slice(hash + 1, name) : null;
     const label = bar < close ? text.slice(bar + 1, close) : null;
     if (heading === "" || label === "") {
       from = open + 1;
@@ -45,9 +49,10 @@ export function* bracketLinks(text: string): Generator<BracketLink> {
       start: embed ? open - 1 : open,
       end: from,
       embed,
-      target: text.slice(start, hash),
+      target: text.slice(start, Math.min(hash, name)),
       heading,
       label,
+      bar: isEscaped ? "\\|" : "|",
     };
   }
 }

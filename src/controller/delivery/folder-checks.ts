@@ -1,7 +1,7 @@
 import { dirname, join, resolve } from "node:path";
 import { foldedName } from "../base/folded-name.ts";
 import { lstatIfPresent } from "../base/paths.ts";
-import { ignoresCase, git as inspect } from "../workspace/git/git.ts";
+import { ignoresCase, indexToCompare, git as inspect } from "../workspace/git/git.ts";
 import { isSameFolder } from "../workspace/git/git-data.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
 import { gitDataOf, guardedEnvironment } from "../workspace/git/guarded-repository.ts";
@@ -84,7 +84,13 @@ export async function obstructions(git: GitWriter, root: string, paths: readonly
   const incoming = new Set(paths.map(key));
   const found = new Set<string>();
   const places = isCaseless || asked.size > MOST_PLACES ? ["."] : asked;
-  const env = { ...(await guardedEnvironment(root)), GIT_LITERAL_PATHSPECS: "1", GIT_OPTIONAL_LOCKS: "0" };
+  await using index = await indexToCompare(root);
+  const env = {
+    ...(await guardedEnvironment(root)),
+    ...(index && { GIT_INDEX_FILE: join(index.path, "index") }),
+    GIT_LITERAL_PATHSPECS: "1",
+    GIT_OPTIONAL_LOCKS: "0",
+  };
   const argv = [
     "status",
     "--porcelain=v1",

@@ -4,10 +4,11 @@ import { foldedName } from "../../base/folded-name.ts";
 import { lstatIfPresent } from "../../base/paths.ts";
 import type { GitData } from "./git-data.ts";
 import { NoOwnGitData } from "./git-data.ts";
-import { gitDataOf, inspectionEnvironment, NO_PROGRAMS } from "./guarded-repository.ts";
-import { indexForLargeFiles } from "./large-files.ts";
+import { gitDataOf, inspectionEnvironment, NO_PROGRAMS, namesFilters } from "./guarded-repository.ts";
 import type { GitReading } from "./run-git.ts";
 import { readWithGit } from "./run-git.ts";
+import type { ThrowawayRepository } from "./throwaway-repository.ts";
+import { unfilteredIndex } from "./unfiltered-index.ts";
 
 export type GitOptions = Pick<GitReading, "env" | "input" | "codes" | "timeoutMs" | "signal">;
 
@@ -43,14 +44,22 @@ export async function git(root: string, argv: readonly string[], options: GitOpt
   const comparingOptions = COMPARING_OPTIONS.get(command);
   if (!comparingOptions) return readWithGit(call);
 
-  const data = env["GIT_DIR"] ? null : await gitDataOf(root);
-  await using largeFiles = data && (await indexForLargeFiles(data, (...reading) => git(data.root, ...reading)));
-  if (largeFiles) call.env["GIT_INDEX_FILE"] = join(largeFiles.path, "index");
+  await using index = env["GIT_DIR"] ? null : await indexToCompare(root);
+  if (index) call.env["GIT_INDEX_FILE"] = join(index.path, "index");
   return await readWithGit({
     ...call,
     argv: [command, ...comparingOptions, ...rest],
     timeoutMs: options.timeoutMs ?? COMPARING_TIMEOUT_MS,
   });
+}
+
+/**
+ * The index with which a git that starts no filter of the folder's sees what changed there, at "index" in the answer's folder.
+ * Null where the checkout's own does.
+ */
+export async function indexToCompare(root: string): Promise<ThrowawayRepository | null> {
+  const data = await gitDataOf(root);
+  return unfilteredIndex(data, { hasFilters: await namesFilters(root) }, (...reading) => git(data.root, ...reading));
 }
 
 /** Where a checkout keeps its Git data. The folder must be the checkout's top. */

@@ -27,6 +27,8 @@ type GuardedRepository = {
   settings: string;
   /** The same with those of the person's that matter where no program may start at all. */
   inspectionSettings: string;
+  /** Whether the folder names programs that change what its files hold. */
+  namesFilters: boolean;
 };
 
 type Environment = Record<string, string>;
@@ -104,6 +106,11 @@ export async function gitDataOf(folder: string): Promise<GitData> {
   return (await guardedRepository(folder)).data;
 }
 
+/** Whether the settings of a folder's repository name filters, which are never started there. */
+export async function namesFilters(folder: string): Promise<boolean> {
+  return (await guardedRepository(folder)).namesFilters;
+}
+
 type Known = { text: string; at: number; repository: Promise<GuardedRepository> };
 const known = new Map<string, Known>();
 
@@ -136,7 +143,12 @@ async function guard(data: GitData, text: string): Promise<GuardedRepository> {
 
   const env = { ...NO_FOLDER_PROGRAMS, ...placesOf(data, settings) };
   const persons = await readWithGit({ ...limits, argv: ["config", "-z", "--list"], env });
-  return { data, settings, inspectionSettings: settingsFile([...fromPerson(parseSettings(persons)), ...own]) };
+  return {
+    data,
+    settings,
+    inspectionSettings: settingsFile([...fromPerson(parseSettings(persons)), ...own]),
+    namesFilters: all.some(({ name }) => name.startsWith("filter.")),
+  };
 }
 
 /** Empty when there is no such file. */

@@ -22,3 +22,27 @@ test("a large file that was only touched is unchanged, though no filter tells th
   expect(await git(root, ["status", "--short"])).toBe(" M art/b.psd\n");
   expect(await git(root, ["diff", "--name-only"])).toBe("art/b.psd\n");
 });
+
+test("a file that a filter of the folder's wrote just before the index is unchanged", async () => {
+  const root = await createRepository(await temporaryFolder(), {
+    ".gitattributes": "secret filter=lock",
+    other: "1\n",
+  });
+  runGit(root, "config", "filter.lock.clean", "tr a-z A-Z");
+  for (const name of ["secret", "other"]) await writeFile(join(root, name), "key\n");
+  runGit(root, "add", "--all");
+  runGit(root, "commit", "--quiet", "--message=Second");
+  const inOneSecond = async (...names: string[]) => {
+    for (const name of names) await utimes(join(root, name), 1_000_000_000, 1_000_000_000);
+  };
+  await inOneSecond("secret", "other");
+  runGit(root, "update-index", "--refresh");
+  await inOneSecond(".git/index");
+  expect(await git(root, ["status", "--short"])).toBe("");
+
+  await writeFile(join(root, "other"), "KEY\n");
+  await inOneSecond("other");
+  expect(await git(root, ["status", "--short"])).toBe(" M other\n");
+  await writeFile(join(root, "secret"), "keys\n");
+  expect(await git(root, ["diff", "--name-only"])).toBe("other\nsecret\n");
+});

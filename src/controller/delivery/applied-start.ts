@@ -1,6 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { rename, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { z } from "zod";
+import { confirmedApplyEntrySchema } from "#ipc/delivery.ts";
 import type { ApplyPlanEntry } from "#ipc/workspace.ts";
 import type { CommittedFiles } from "../storage/delivery/delivery-records.ts";
 import type { Workspaces } from "../storage/workspaces.ts";
@@ -11,14 +13,38 @@ import type { Checkpoint, FileVersion } from "../workspace/records.ts";
 import type { Applied } from "./apply.ts";
 import { statCopy, streamCopyFile } from "./copy-files.ts";
 
+type AppliedPlanEntry =
+  | Exclude<ApplyPlanEntry, { category: "clean" }>
+  | Pick<Extract<ApplyPlanEntry, { category: "clean" }>, "category" | "copyHash" | "path">;
+
 type AppliedStart = {
   workspaces: Pick<Workspaces, "moveStart">;
-  workspace: PreparedWorkspace;
+  workspace: Pick<PreparedWorkspace, "hostPath" | "id">;
   /** The person's folder. */
   folderRoot: string;
-  plan: readonly ApplyPlanEntry[];
+  plan: readonly AppliedPlanEntry[];
   applied: Applied["applied"];
 };
+
+/** What has to be known to have a copy start from what was applied, when that could not be done right after it. */
+export const appliedNoteSchema = z.object({
+  kind: z.literal("applied"),
+  workspaceId: z.string(),
+  folderRoot: z.string(),
+  entries: z.array(confirmedApplyEntrySchema),
+});
+export type AppliedNote = z.infer<typeof appliedNoteSchema>;
+
+/** Does so later for as much of it as the folder still has. */
+export async function startFromNote(
+  { entries, folderRoot, workspaceId }: AppliedNote,
+  workspaces: Pick<Workspaces, "get" | "moveStart" | "prepared">,
+): Promise<void> {
+  // Otherwise the copy is gone.
+  if (!workspaces.prepared().includes(workspaceId)) return;
+  const plan = entries.map((entry) => ({ ...entry, category: "clean" as const }));
+  await startFromApplied({ workspaces, workspace: workspaces.get(workspaceId), folderRoot, plan, applied: entries });
+}
 
 /**
  * Has a copy count as its start what the person's folder has of its changes by now. What agents change in these files

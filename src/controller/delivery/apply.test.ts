@@ -17,7 +17,8 @@ const START = { a: "1", "b c": "1", gone: "1", "folder/x": "1", file: "1" };
 
 /** A plain folder and a thread's copy with changes, and the plan that the person confirmed as a whole. */
 async function confirmed(base: string) {
-  const { hostPath: copyRoot, checkpoint } = await threadCopy(START);
+  const workspace = await threadCopy(START);
+  const { hostPath: copyRoot, checkpoint } = workspace;
   const folderRoot = join(base, "hats");
   await cp(copyRoot, folderRoot, { recursive: true });
   for (const path of ["gone", "folder", "file"]) await rm(join(copyRoot, path), { recursive: true });
@@ -36,6 +37,7 @@ async function confirmed(base: string) {
     folderRoot,
     copyRoot,
     scratchRoot,
+    workspace,
     entries: entries.map((entry) => ({ ...entry, before: checkpoint.files[entry.path] ?? null })),
     apply: () => applyConfirmedEntries({ folderRoot, copyRoot, checkpoint, plan, confirmed: entries, scratchRoot }),
     look: () => look(folderRoot),
@@ -91,18 +93,26 @@ test("what changed since then on either side stays as it is", async () => {
   });
 });
 
-test("the next start goes on with an apply that was killed", async () => {
+test("the next start goes on with an apply that was killed, and has the copy start from it", async () => {
   const hats = await confirmed(await temporaryFolder());
-  const { copyRoot, entries, folderRoot, scratchRoot } = hats;
+  const { copyRoot, entries, folderRoot, scratchRoot, workspace } = hats;
+  const applied = await Unfinished.begin(scratchRoot);
+  const written = entries.map(({ before: _, ...entry }) => entry);
+  await applied.note({ kind: "applied", workspaceId: workspace.id, folderRoot, entries: written });
   const unfinished = await Unfinished.begin(scratchRoot);
   await unfinished.note({ kind: "apply", folderRoot, copyRoot, token: "a", entries });
   await putFile(folderRoot, ".tarnwick-a.tmp/half", "2");
   await writeFile(join(folderRoot, "b c"), "2");
   await rm(join(folderRoot, "gone"));
-  const workspaces = { prepared: () => [], get: expect.fail };
+  const workspaces: Parameters<typeof endUnfinished>[0]["workspaces"] = {
+    prepared: () => [workspace.id],
+    get: () => workspace,
+    moveStart: (_id, move) => void Object.assign(workspace.checkpoint, move(workspace.checkpoint)),
+  };
   await endUnfinished({ git: createGitWriter(), scratchRoot, workspaces, log: expect.fail });
   expect(await hats.look()).toEqual(DONE);
   expect(await readdir(scratchRoot)).toEqual([]);
+  expect(await copyChanges(copyRoot, workspace.checkpoint)).toMatchObject({ files: [] });
 });
 
 describeWith("the right to mount a disk", "a full disk", () => {

@@ -326,7 +326,7 @@ test("an update that can't be put on record is undone, also by the next start af
   expect(run("rev-parse", "thread")).not.toBe(tip);
   const id = basename(dirname(copyRoot));
   const workspace = { hostPath: copyRoot, checkpoint: thread.checkpoint } as Workspace;
-  const workspaces = { prepared: () => [id], get: () => workspace };
+  const workspaces = { prepared: () => [id], get: () => workspace, moveStart: expect.fail };
   await endUnfinished({ git, scratchRoot, workspaces, log: expect.fail });
   expect(await filesIn(copyRoot)).toEqual(before);
   expect(run("rev-parse", "thread")).toBe(tip);

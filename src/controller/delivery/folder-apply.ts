@@ -7,11 +7,13 @@ import type { ApplyPlan } from "../workspace/copies/apply-plan.ts";
 import { planApply } from "../workspace/copies/apply-plan.ts";
 import { changesBeside } from "../workspace/copies/repo-checkpoint.ts";
 import type { ListedChanges } from "../workspace/files/changes.ts";
+import type { AppliedNote } from "./applied-start.ts";
 import { startFromApplied } from "./applied-start.ts";
 import { applyConfirmedEntries } from "./apply.ts";
 import { DeliveryRefused } from "./delivery-refused.ts";
 import type { DeliveryServices } from "./delivery-services.ts";
 import { takeFromFolder } from "./kept-files.ts";
+import { Unfinished } from "./unfinished.ts";
 
 type FolderApply = {
   controller: Pick<DeliveryServices["controller"], "files" | "workspaces">;
@@ -35,6 +37,9 @@ export async function applyToFolder(options: FolderApply): Promise<ApplyResult> 
 
   const confirmed = requested.filter((entry) => entry.action !== "keep");
   const entries = plan.entries;
+  await using unfinished = await Unfinished.begin(scratchRoot);
+  const note: AppliedNote = { kind: "applied", workspaceId: workspace.id, folderRoot, entries: confirmed };
+  await unfinished.note(note);
   const written = await applyConfirmedEntries({
     folderRoot,
     copyRoot,
@@ -44,9 +49,9 @@ export async function applyToFolder(options: FolderApply): Promise<ApplyResult> 
     scratchRoot,
   });
   const { workspaces } = controller;
-  await startFromApplied({ workspaces, workspace, folderRoot, plan: entries, applied: written.applied }).catch(
-    (error: unknown) => log("What was applied to the folder still counts as a change of the thread.", error),
-  );
+  await unfinished
+    .end(() => startFromApplied({ workspaces, workspace, folderRoot, plan: entries, applied: written.applied }))
+    .catch((error: unknown) => log("What was applied to the folder counts as a change of the thread for now.", error));
   const notApplied = entries.flatMap(({ category, path }) => (category === "clean" ? [] : [{ path, category }]));
   const skipped = [...notKept, ...written.skipped];
   return { applied: written.applied, skipped, notApplied: notApplied.slice(0, DELIVERY_LIMITS.applyEntries) };

@@ -3,6 +3,7 @@ import type { TarnAutonomySettings } from "#ipc/tarn-autonomy.ts";
 import { DEFAULT_TARN_AUTONOMY, tarnAutonomySettingsSchema } from "#ipc/tarn-autonomy.ts";
 import { withoutSummons } from "#lib/forum-agents/summons.ts";
 import { nextCronFire, validTimezone } from "#lib/thread-wakeups/cron.ts";
+import { directionPost } from "#shared/forum/direction-post.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import type { TarnClock } from "./clock.ts";
@@ -87,9 +88,7 @@ export class AutonomySettings {
       topics.post(scopes.ofKey(scopeKey)!, {
         author: { userId: database.installationId },
         // Whom the direction names is for Tarn to ask.
-        body: withoutSummons(
-          `Standing direction updated. Mode: ${settings.autonomy}.\n\n${settings.direction || "No direction has been set."}`,
-        ),
+        body: withoutSummons(directionPost(settings)),
       });
     return settings;
   }

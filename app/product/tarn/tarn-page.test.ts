@@ -4,12 +4,21 @@ import type { TarnWorkstream } from "#ipc/tarn.ts";
 import { DEFAULT_TARN_AUTONOMY, type TarnAutonomyView } from "#ipc/tarn-autonomy.ts";
 import { bridgePage } from "#test/bridged-page.ts";
 import { builtPage } from "#test/built-page.ts";
-import { projectId, threadId } from "#test/listed-threads.ts";
+import { listedThread, projectId, threadId } from "#test/listed-threads.ts";
 import { describeWith } from "#test/machine.ts";
 import { fail, type ScriptedBridge, scriptedBridge } from "#test/scripted-bridge.ts";
 
 const scope = { projectId: projectId(1) };
 const runId = "3f2504e0-4f89-41d3-9a0c-300000000000";
+const COMMITTED = {
+  commitCount: 1,
+  filesChanged: 1,
+  additions: 1,
+  deletions: 0,
+  mergedToProject: false,
+  hasNewerCommits: false,
+  pullRequest: null,
+};
 const stopped = () => fail("unavailable", "The local controller stopped.");
 
 describeWith("Chromium", "Tarn's page", () => {
@@ -18,6 +27,7 @@ describeWith("Chromium", "Tarn's page", () => {
   let bridge: ScriptedBridge;
   let view: TarnAutonomyView;
   let work: TarnWorkstream;
+  let reviewState: "open" | "resolved";
 
   beforeEach(async () => {
     view = {
@@ -49,6 +59,7 @@ describeWith("Chromium", "Tarn's page", () => {
       budgetUsd: 10,
       criteria: [],
     };
+    reviewState = "open";
     const worker = { id: threadId(1), title: "Knit a hat", projectName: "Shop", ownerProjectId: projectId(1) };
     const nothing = { attention: null, activity: null, model: null, reasoningLevel: null, topicId: null };
     const topic = { id: runId, ...scope, projectName: "Shop", title: "Tarn", updatedAt: work.createdAt };
@@ -58,6 +69,7 @@ describeWith("Chromium", "Tarn's page", () => {
       "app.controller.status": () => ({ state: "connected", generation: 1, attempt: 0, canRetry: false }),
       "runQueue.status": () => ({ active: [], waiting: [] }),
       "threads.list": () => [],
+      "threads.get": () => listedThread(1),
       "projects.list": () => [
         { id: projectId(1), name: "Shop", slug: "shop", path: "/shop", kind: "git", remoteHost: null, isDefault: true },
       ],
@@ -71,7 +83,7 @@ describeWith("Chromium", "Tarn's page", () => {
       }),
       "tarn.team": () => ({
         truncated: false,
-        workers: [{ ...worker, ...nothing, reviewState: "open", boardState: "conversation" }],
+        workers: [{ ...worker, ...nothing, reviewState, boardState: "conversation" }],
       }),
       "tarn.overview": () => ({
         truncated: false,
@@ -245,5 +257,29 @@ describeWith("Chromium", "Tarn's page", () => {
     await page.getByRole("region", { name: "Done" }).getByRole("link", { name: "Knit a hat" }).waitFor();
     const review = { threadId: threadId(1), expectedLatestRunId: runId, action: "dismiss", reason: "Too cold" };
     expect(bridge.requests("tarn.worker.review")).toEqual([{ ...scope, ...review }]);
+  });
+
+  test("accepted work that is not merged yet is no more than accepted", async () => {
+    bridge.answers["threads.get"] = () => listedThread(1, { delivered: [COMMITTED] });
+    bridge.answers["tarn.worker.read"] = () => ({
+      latestRunId: runId,
+      text: "",
+      truncated: false,
+      link: "",
+      latestRun: { id: runId, status: "done", mode: null, finalMessage: "A hat.", error: null, prompt: "Knit" },
+      contract: null,
+    });
+    bridge.answers["tarn.worker.review"] = () => {
+      work = { ...work, status: "accepted" };
+      reviewState = "resolved";
+      return { threadId: threadId(1), state: "resolved", latestRunId: runId };
+    };
+    await page.getByRole("tab", { name: "Threads" }).click();
+    await button("Review").click();
+    const dialog = page.getByRole("dialog", { name: "Knit a hat" });
+    await dialog.getByText("This work is not in your project yet. Merge the changes into your folder").waitFor();
+    await dialog.getByRole("textbox", { name: "Reason" }).fill("Warm");
+    await page.keyboard.press("Enter");
+    await page.getByRole("region", { name: "Done" }).getByText("Accepted · not merged").waitFor();
   });
 });

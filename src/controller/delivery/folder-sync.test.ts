@@ -172,6 +172,22 @@ test("a remote that can't be fetched is told, and one that is missing is no fail
   expect(await fetchRepo(git, repoAt(clone), null, none)).toBeNull();
 });
 
+test("no pull writes files as only the repository's own filters can read them", async () => {
+  runGit(clone, "config", "filter.lock.smudge", "tr A-Z a-z");
+  runGit(clone, "config", "filter.lock.clean", "tr a-z A-Z");
+  for (const path of [".gitattributes", "theirs"]) {
+    await writeFile(join(origin, path), "theirs filter=lock\n");
+    runGit(origin, "add", path);
+    runGit(origin, "commit", "--quiet", `--message=${path}`);
+    await fetchRepo(git, repoAt(clone), null, none);
+    const pulled = await pullRepo({ git, scratchRoot }, repoAt(clone), null);
+    expect(pulled).toMatchObject(
+      path === "theirs" ? { status: "refused", message: expect.stringContaining("for theirs.") } : { status: "pulled" },
+    );
+  }
+  expect(await readFile(join(clone, "theirs"), "utf8")).toBe("0\n");
+});
+
 describeWith("a disk that ignores letter case", "on a Mac's disk", () => {
   test("no pull takes uncommitted work away that lies there by another spelling", async () => {
     const disk = await caselessDisk();

@@ -8,11 +8,13 @@ import { branchStanding, countBetween, remoteDefaultBranch } from "../workspace/
 import { git as inspect } from "../workspace/git/git.ts";
 import type { GitResult } from "../workspace/git/git-runner.ts";
 import { guardedEnvironment } from "../workspace/git/guarded-repository.ts";
+import { ownFiltered } from "../workspace/git/own-filters.ts";
 import type { GitSetting } from "../workspace/git/repository-settings.ts";
 import type { RepoEntry } from "../workspace/records.ts";
+import { pathsBetween } from "./changed-files.ts";
 import type { FastForward } from "./fast-forward.ts";
 import { fastForward, moveAlone } from "./fast-forward.ts";
-import { obstructedSentence, obstructions, operationInProgress, otherWorktree } from "./folder-checks.ts";
+import { obstructedSentence, obstructions, operationInProgress, otherWorktree, pathList } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { withPrograms } from "./remote-programs.ts";
 
@@ -175,9 +177,12 @@ async function moveForward(
 
   const inProgress = await operationInProgress(git, path);
   if (inProgress) return inProgress;
-  const incoming = (await inspect(path, ["diff", "--name-only", "-z", "--no-renames", from, to])).split("\0");
-  const inTheWay = await obstructions(git, path, incoming.slice(0, -1));
+  const incoming = await pathsBetween(path, from, to);
+  const inTheWay = await obstructions(git, path, incoming);
   if (inTheWay.length > 0) return obstructedSentence(inTheWay, { incoming: "the new commits", action: "pull" });
+  const filtered = await ownFiltered(path, incoming);
+  if (filtered.length > 0)
+    return `Your repository’s own filters change what its files hold, and run only when you pull with Git yourself. The new commits need them for ${pathList(filtered)}. Nothing was changed.`;
   const failure = await fastForward({ git, scratchRoot, repoRoot: path, target: branch, from, to, isGuarded: true });
   return failure?.message ?? null;
 }

@@ -226,6 +226,22 @@ describeWith("Chromium", "the new-thread page", () => {
     expect([await prompt().textContent(), bridge.requests("threads.start")]).toEqual(["Go", []]);
   });
 
+  test("starts a thread in the person's own folder, as it is and without a sandbox", async () => {
+    bridge.answers["runtime.status"] = () => ({ state: "docker-unavailable", message: "Start Docker first." });
+    bridge.answers["projects.syncStatus"] = () => ({ repos: [diverged], fetchError: null });
+    bridge.answers["threads.start"] = ({ threadId }) => ({ threadId, runId: id(9), replay: false });
+    await open();
+    await prompt().fill("Add the fees");
+    await page.getByText("Start Docker first.").waitFor();
+    await page.getByRole("combobox", { name: "Where the thread works" }).click();
+    await page.getByRole("option", { name: "In my folder" }).click();
+    await page.getByText("Start Docker first.").waitFor({ state: "detached" });
+    await button("Start thread").click();
+    const intent = { prompt: "Add the fees", engineId: "codex:one", mode: "auto" };
+    const started = { threadId: expect.any(String), projectId: id(1), place: "directory", intent };
+    await expect.poll(() => bridge.requests("threads.start")).toEqual([started]);
+  });
+
   test("starts one thread with everything that was chosen, though the window reloads amid the start", async () => {
     bridge.answers["projects.syncStatus"] = () => ({ repos: [diverged], fetchError: null });
     bridge.answers["projects.branches"] = () => ({

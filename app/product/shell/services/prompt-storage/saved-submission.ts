@@ -7,6 +7,7 @@ import { localThreadSettingsSchema } from "#shared/product/delivery-settings.ts"
 import { modelSelectionSchema } from "#shared/product/model-selection.ts";
 import { promptAttachmentsSchema } from "#shared/product/prompt-attachments.ts";
 import { threadModeSettingSchema } from "#shared/product/thread-vocabulary.ts";
+import { workspacePlaceSchema } from "#shared/product/workspace-place.ts";
 
 /** A new thread that is still to start, with everything that its start asks for. */
 export const savedSubmissionSchema = z.object({
@@ -18,6 +19,7 @@ export const savedSubmissionSchema = z.object({
   runSettings: runSettingsSchema,
   baseBranch: baseBranchSchema,
   folderSource: folderSourceChoiceSchema.optional(),
+  place: workspacePlaceSchema.optional(),
   deliverySettings: localThreadSettingsSchema.optional(),
   /** The controller may know the thread already. */
   creationAttempted: z.boolean().default(false),

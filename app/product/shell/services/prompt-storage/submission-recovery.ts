@@ -229,14 +229,15 @@ export function useSubmissionRecovery<Conversation extends StartedThread>({
 
 /** What the start of a thread asks for. */
 export function startRequest(record: SavedSubmission): StartRequest {
-  const { threadId, projectId, prompt, modelSelection, modeSetting, runSettings, deliverySettings, folderSource } =
-    record;
+  const { threadId, projectId, prompt, modelSelection, modeSetting } = record;
+  const { runSettings, deliverySettings, folderSource, place } = record;
   return {
     threadId,
     projectId,
     prompt,
     modelSelection,
     modeSetting,
+    ...(place && { place }),
     ...(runSettings && { runSettings }),
     ...(deliverySettings && { deliverySettings }),
     ...(folderSource && { folderSource }),

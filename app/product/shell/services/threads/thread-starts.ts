@@ -19,6 +19,7 @@ export type StartRequest = {
   runSettings?: StartOperation["runSettings"];
   deliverySettings?: StartOperation["deliverySettings"];
   folderSource?: StartOperation["folderSource"];
+  place?: StartOperation["place"];
 };
 
 /** What the new-thread page saved beside the prompt. */
@@ -47,7 +48,7 @@ export function createThreadStarts({ bridge, resolveSelection, pendingStart = ()
 
   return {
     async start(request: StartRequest, options?: CallOptions): Promise<StartResult> {
-      const { threadId, projectId, prompt, modelSelection, modeSetting, runSettings } = request;
+      const { threadId, projectId, prompt, modelSelection, modeSetting, place, runSettings } = request;
       if (!projectId) return failure("rejected", "Choose a folder to work in first.");
       try {
         const selection = await selections.take(threadId, modelSelection);
@@ -63,6 +64,7 @@ export function createThreadStarts({ bridge, resolveSelection, pendingStart = ()
             projectId,
             intent: buildRunIntent(prompt, { selection, mode: modeSetting }),
             ...promptAttachmentFields(prompt),
+            ...(place && { place }),
             ...(baseBranch && { baseBranch }),
             ...(folderSource && { folderSource }),
             ...(deliverySettings && { deliverySettings }),

@@ -22,7 +22,12 @@ export class PromptStorageError extends Error {
   }
 }
 
-type Place = { name: string; store: string };
+type Place = {
+  name: string;
+  store: string;
+  /** Whether a write waits until the disk has it, and not only the system. It takes longer, and outlives a power cut. */
+  isStrict?: boolean;
+};
 
 export type PromptDatabase = ReturnType<typeof createPromptDatabase>;
 
@@ -75,8 +80,7 @@ async function run<Result>(
     (database) =>
       new Promise<Result>((resolve, reject) => {
         if (isOver) return; // what counts as failed must not be written after all
-        // Browsers leave it to the system when a disk has it, unless they are asked.
-        const current = database.transaction(place.store, mode, { durability: "strict" });
+        const current = database.transaction(place.store, mode, { durability: place.isStrict ? "strict" : "default" });
         const request = ask(current.objectStore(place.store));
         current.oncomplete = () => {
           transaction = null;

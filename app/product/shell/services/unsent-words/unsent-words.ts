@@ -186,7 +186,7 @@ export const unsentWords = new UnsentWords({
   get session() {
     return sessionStorage;
   },
-  journal: createWordsJournal(createPromptDatabase({ name: "tarn-local-drafts", store: "drafts" }), {
+  journal: createWordsJournal(createPromptDatabase({ name: "tarn-local-drafts", store: "drafts", isStrict: true }), {
     read: () => Number(localStorage.getItem(LAST_CHANGE)),
     write(at) {
       try {

@@ -144,10 +144,8 @@ export function historyEntryKey(key: string, chunk = 0): string {
 function withHistoryReference(preview: string, full: string, { id }: ToolCall, { runId }: ReplayOptions): string {
   if (!runId || full.trim().length <= MAX_TOOL_RESULT_CHARS) return preview;
   const reference = JSON.stringify({ runId, entryKey: historyEntryKey(`tool:${id}`) });
-  return (
-    `${preview}\n[Truncated historical result. Recover the saved result with history_read(${reference}). ` +
-    "Follow nextOffset/nextEntryKey for remaining pages. Use this saved evidence for follow-up questions before repeating the external request; fetch again when current data is needed.]"
-  );
+  // How to go about that stands once in the instructions.
+  return `${preview}\n[Truncated historical result. Recover the saved result with history_read(${reference}).]`;
 }
 
 function renderResult({ ok, result, error }: ToolResult, whole: boolean): string {

@@ -1,11 +1,12 @@
 import { DIRECT_TASK_RULE } from "#lib/agent-runs/guidance/delegation.ts";
 import type { RunSurface } from "#lib/agent-runs/run-surface.ts";
 import type { RunMode } from "#shared/product/conversation.ts";
+import type { RunKind } from "#shared/product/run-rules.ts";
 import { text } from "./texts.ts";
 
 const DIRECT_WORK_POLICY = text("direct-work-policy");
 const TEAM_TOOL_DELEGATION_POLICY = text("team-delegation-policy");
-const DIRECT_TOOL_DELEGATION_POLICY = `${DIRECT_WORK_POLICY}\n- ${DIRECT_TASK_RULE}\n${text("direct-task-brief")}`;
+const TASK_POLICY = `- ${DIRECT_TASK_RULE}\n${text("direct-task-brief")}`;
 
 /** Which tool for what, and which calls go out together. */
 export function toolUsagePolicy({ task, readOnlyShell, c4: loader }: RunSurface, mode: RunMode): string {
@@ -29,9 +30,11 @@ export function toolUsagePolicy({ task, readOnlyShell, c4: loader }: RunSurface,
 /** How far an agent works by itself; nothing where it has no choice, or where its strategy note says it. */
 export function delegationPolicy(
   { task }: RunSurface,
-  strategy: { orchestrated: boolean; delegated: boolean },
+  { kind, ...strategy }: { kind?: RunKind | undefined; orchestrated: boolean; delegated: boolean },
 ): string {
   if (!task) return "";
   if (strategy.orchestrated) return TEAM_TOOL_DELEGATION_POLICY;
-  return strategy.delegated ? "" : DIRECT_TOOL_DELEGATION_POLICY;
+  if (strategy.delegated) return "";
+  // Tarn does no work itself.
+  return kind === "tarn" ? TASK_POLICY : `${DIRECT_WORK_POLICY}\n${TASK_POLICY}`;
 }

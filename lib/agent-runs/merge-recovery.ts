@@ -52,6 +52,6 @@ export async function mergeWithRecovery<Outcome, Updated>(
 
   const second = await ports.merge(update.value);
   const hasMoved = (ports.movedAgain ?? ports.isBehind)(second);
-  if (hasMoved) return { status: "update-failed", message: movedAgain(ports.target(second)) };
+  if (hasMoved) return { status: "update-failed", message: movedAgain(ports.target(first)) };
   return { status: "landed", outcome: second };
 }

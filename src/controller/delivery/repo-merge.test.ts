@@ -6,6 +6,8 @@ import { mergeResultSchema } from "#ipc/delivery.ts";
 import { change, deliveredThread } from "#test/delivered-thread.ts";
 import { putFile } from "#test/thread-copy.ts";
 import { reclaimWorkspace } from "../storage/reclaim-workspace.ts";
+import type { GitCall } from "../workspace/git/git-runner.ts";
+import { createGitWriter } from "./git-writer.ts";
 
 type Delivered = Awaited<ReturnType<typeof deliveredThread>>;
 
@@ -108,18 +110,24 @@ test("conflicts whose resolution failed are resolved by the run that is sent in 
   expect(git("", "show", "main:hats.txt")).toBe("felt and straw");
 });
 
+/** A thread whose commit sits on one of the person's that they had better not made. */
+async function onSecret(options: Parameters<typeof deliveredThread>[1] = {}): Promise<Delivered> {
+  const thread = await deliveredThread({ "": { "hats.txt": "wool\n" } }, options);
+  const { controller, delivery, git, root, threadId } = thread;
+  await change(root, { secret: "1\n" });
+  git("", "add", "--all");
+  git("", "commit", "--message=Secret");
+  await reclaimWorkspace(controller.database, controller.workspaces.forThread(threadId)!.id);
+  const { hostPath: copy } = await controller.prepareWorkspace(threadId);
+  await change(copy, { "hats.txt": "felt\n" });
+  await delivery.commit(threadId, { given: { subject: "Make hats" } });
+  return thread;
+}
+
 test.each([["amended"], ["thrown away"]])(
   "a commit that the person has %s does not come back with a thread that began from it",
   async (how) => {
-    const thread = await deliveredThread({ "": { "hats.txt": "wool\n" } });
-    const { controller, delivery, git, root, state, threadId } = thread;
-    await change(root, { secret: "1\n" });
-    git("", "add", "--all");
-    git("", "commit", "--message=Secret");
-    await reclaimWorkspace(controller.database, controller.workspaces.forThread(threadId)!.id);
-    const { hostPath: copy } = await controller.prepareWorkspace(threadId);
-    await change(copy, { "hats.txt": "felt\n" });
-    await delivery.commit(threadId, { given: { subject: "Make hats" } });
+    const { controller, delivery, git, state, threadId } = await onSecret();
     if (how === "amended") git("", "rm", "--quiet", "secret");
     git(
       "",
@@ -143,6 +151,24 @@ test.each([["amended"], ["thrown away"]])(
     expect((await state())[0]).toMatchObject({ uncommitted: false, merge: { state: "merged" } });
   },
 );
+
+test("a commit that the person amends while a merge begins does not come back with it", async () => {
+  const writer = createGitWriter();
+  let amend = () => {};
+  const asked = Object.assign((call: GitCall) => {
+    if (call.argv[0] === "worktree") amend();
+    return writer(call);
+  }, writer);
+  const { delivery, git, threadId } = await onSecret({ git: asked });
+  amend = () => {
+    amend = () => {};
+    git("", "rm", "--quiet", "secret");
+    git("", "commit", "--amend", "--allow-empty", "--message=Empty");
+  };
+  expect(await delivery.merge(threadId, "")).toMatchObject({ message: expect.stringContaining("Merge again.") });
+  expect(await delivery.merge(threadId, "")).toMatchObject({ status: "merged" });
+  expect(git("", "log", "--format=%s")).not.toContain("Secret");
+});
 
 test("newer work of the person's that a resolved conflict lacks goes only when they press", async () => {
   const thread = await behind({ "hats.txt": "straw\0\n" });

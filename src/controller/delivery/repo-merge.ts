@@ -26,6 +26,7 @@ import { diskTime } from "./changed-since.ts";
 import { moveCheckpoint } from "./checkpoint-move.ts";
 import { conflictReport, removeBaseVersions } from "./conflict-report.ts";
 import type { RepoServices } from "./delivery-services.ts";
+import type { DroppedBase, ThreadWork } from "./dropped-base.ts";
 import { droppedBase, messageOf, transplant } from "./dropped-base.ts";
 import { firstPrompt } from "./first-prompt.ts";
 import { pathList } from "./folder-checks.ts";
@@ -139,12 +140,9 @@ export class RepoMerge {
     const tip = tipSha!;
     const target = checkpoint.baseBranch ?? (await checkedOutBranch(repoRoot));
     if (!target || target !== (expectTarget ?? target)) return null;
-    // The pull request gets later commits from this very branch.
-    if (delivery.pullRequests(threadId).some(({ status }) => status === "open")) return null;
-    if ((await commitOf(repoRoot, `refs/heads/${branchName}`)) !== tip) return null;
-    const work = { repoRoot, target, tip, isOwn: (sha: string) => delivery.ownsCommit(threadId, sha) };
-    const base = await droppedBase(work);
-    if (!base || (await hasAllOf(repoRoot, (await commitOf(repoRoot, `refs/heads/${target}`))!, tip))) return null;
+    const work = this.#workFor(threadId, repoRoot, target);
+    const base = await this.#droppedBase(threadId, work);
+    if (!base) return null;
 
     const dropped = `${target} no longer has the commit ${base.from.slice(0, 12)} that this thread began from.`;
     const scratch = await scratchRoot();
@@ -170,6 +168,23 @@ export class RepoMerge {
     await reserveBranches(controller.delivery, threadId, [repo], firstPrompt(controller.runs, threadId));
     const { status } = await commit(threadId, { given: await messageOf(work, base.from), unasked });
     return status === "committed" ? now : `${dropped} Commit this thread’s changes anew, then merge.`;
+  }
+
+  #workFor(threadId: string, repoRoot: string, target: string): ThreadWork {
+    const { delivery } = this.#options;
+    const tip = delivery.branch(threadId)!.tipSha!;
+    return { repoRoot, target, tip, isOwn: (sha) => delivery.ownsCommit(threadId, sha) };
+  }
+
+  /** What the thread's commits have to leave before they can go into the target. */
+  async #droppedBase(threadId: string, work: ThreadWork): Promise<DroppedBase | null> {
+    const { delivery } = this.#options;
+    const { repoRoot, target, tip } = work;
+    // The pull request gets later commits from this very branch.
+    if (delivery.pullRequests(threadId).some(({ status }) => status === "open")) return null;
+    if ((await commitOf(repoRoot, `refs/heads/${delivery.branch(threadId)!.branchName}`)) !== tip) return null;
+    const base = await droppedBase(work);
+    return base && !(await hasAllOf(repoRoot, (await commitOf(repoRoot, `refs/heads/${target}`))!, tip)) ? base : null;
   }
 
   /** Has the thread's copy go on from where its work is by now. Answers what is new there. */
@@ -339,6 +354,8 @@ export class RepoMerge {
     const { checkpoint } = workspace;
     const base = await baseTarget(root, target, checkpoint.baseBranch !== undefined);
     if (!base) return failed(`The base branch ${target} no longer exists.`);
+    if (await this.#droppedBase(threadId, this.#workFor(threadId, root, target)))
+      return failed(`${target} has just dropped a commit that this thread’s work sits on. Merge again.`);
     const branch = delivery.branch(threadId)!;
     const author = await identity(root);
     const result = await updateFromBase({

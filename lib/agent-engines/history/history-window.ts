@@ -4,7 +4,7 @@ export type HistoryWindow = {
   keepRecentTokens: number;
   /** The latest runs that are kept whatever their size. */
   minRuns: number;
-  /** The most finished runs that are read. */
+  /** The most finished runs that are replayed, with those that wait to be summarised. */
   fetchCap: number;
   /** From so many runs outside the window on they are summarised, in the background or before the next run. */
   foldMinRuns: number;
@@ -54,7 +54,6 @@ const settings = Object.entries(SETTINGS) as [keyof HistoryWindow, { variable: s
 
 /** Decides which runs are in the window, from the size of each in tokens, oldest first. */
 export function planHistoryWindow(tokensOldestFirst: readonly number[], window: HistoryWindow): WindowPlan {
-  // Those that wait to be summarised are still read, so fewer can be in the window.
   const most = Math.max(window.minRuns, window.fetchCap - window.foldMinRuns);
   let keepFrom = tokensOldestFirst.length;
   for (let spent = 0; keepFrom > 0; keepFrom--) {

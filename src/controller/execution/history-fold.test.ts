@@ -21,7 +21,7 @@ const target: ModelTarget = {
 const LONG = "word ".repeat(2_000);
 
 /** A thread of long runs, each of which wrote a file, and a local model that summarizes them. */
-async function longThread(runCount: number, answer: () => ModelStep) {
+async function longThread(runCount: number, answer: () => ModelStep, words = LONG) {
   const server = await modelServer(() => answer());
   const stores = await temporaryThreads();
   const { database, runs, start, submit } = stores;
@@ -52,7 +52,7 @@ async function longThread(runCount: number, answer: () => ModelStep) {
     runs.transition(runId, "running");
     const events: TarnEvent[] = [
       { kind: "tool.call", data: { id: "t", name: "Write", args: { path: `${index}.ts` }, startedAt: index } },
-      { kind: "message.part", data: { partId: "p", type: "text", text: `Answer ${index}. ${LONG}`, final: true } },
+      { kind: "message.part", data: { partId: "p", type: "text", text: `Answer ${index}. ${words}`, final: true } },
     ];
     for (const event of events) await bus.publish(runId, event);
     runs.transition(runId, "done");
@@ -105,6 +105,16 @@ test("runs that slid out of the history are summarized, and each later summary t
   expect(asked).toContain("- The port is 800");
   expect(asked).not.toContain("## Modified Files");
   expect((await history())!.historyContext.seed?.text).toContain("- 0.ts\n");
+});
+
+test("of many short runs each is replayed or summarized", async () => {
+  const { fold, history, ids } = await longThread(75, () => summary(1), "");
+  expect((await history())!.prior).toHaveLength(75);
+  fold.request(ids.at(-1)!);
+  await fold.idle();
+  const { prior, historyContext } = (await history())!;
+  expect(prior.map(({ id }) => id)).toEqual(ids.slice(25));
+  expect(historyContext.seed?.text).toContain("- 24.ts");
 });
 
 test("without a model nothing is lost, and the next start makes up for it once", async () => {

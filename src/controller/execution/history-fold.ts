@@ -25,8 +25,6 @@ import type { Runs } from "../storage/runs/runs.ts";
 import type { Settings } from "../storage/settings.ts";
 import { type HistoryDeps, loadLocalHistory } from "./preparation/load-history.ts";
 
-/** The most runs that one fold reads. */
-const FOLD_FETCH_CAP = 200;
 const FOLD_SUMMARIZER_TIMEOUT_MS = 180_000;
 const CLOSE_TIMEOUT_MS = 1_500;
 
@@ -120,7 +118,6 @@ export class LocalHistoryFold {
     const loaded = await loadLocalHistory(this.#options, {
       threadId,
       untilUnfinished: true,
-      window: { ...window, fetchCap: FOLD_FETCH_CAP },
       minReplay: leastRuns(window),
     });
     if (!loaded) return { folded: 0, reason: "nothing_due" };

@@ -1,5 +1,4 @@
 import type { ModelAttachment } from "#lib/agent-engines/history/attachment-text.ts";
-import { type HistoryWindow, resolveHistoryWindow } from "#lib/agent-engines/history/history-window.ts";
 import { finalMessageOf } from "#lib/agent-runs/history/build-history.ts";
 import { type HistoryContext, type HistoryRun, selectLocalHistoryRuns } from "#lib/agent-runs/history/select-runs.ts";
 import type { Log } from "#lib/log.ts";
@@ -15,6 +14,12 @@ import type { Runs } from "../../storage/runs/runs.ts";
 import type { RunBus } from "../../streams/run-bus.ts";
 import { readTranscript } from "../../streams/run-reads.ts";
 import { findingsOfRuns } from "../review/findings-of-runs.ts";
+
+/**
+ * Far more than are ever replayed: those that no summary covers yet, since no model was there to write one, are then
+ * summarised before the run.
+ */
+const MOST_RUNS = 200;
 
 type StoredContext = Parameters<typeof selectLocalHistoryRuns>[1];
 export type LoadedHistory = { prior: HistoryRun[]; historyContext: HistoryContext };
@@ -35,7 +40,6 @@ export type HistoryRequest = {
   excludeRunId?: string;
   /** Take only what came before the first run that has not ended. */
   untilUnfinished?: boolean;
-  window?: HistoryWindow;
   /** With fewer runs to replay there is no history. */
   minReplay?: number;
 };
@@ -43,7 +47,7 @@ export type HistoryRequest = {
 /** Reads what of a thread a run is told. What cannot be read of it is left out, but for the runs themselves. */
 export async function loadLocalHistory(deps: HistoryDeps, request: HistoryRequest): Promise<LoadedHistory | null> {
   const { database, log } = deps;
-  const { threadId, beforeRunId, excludeRunId = beforeRunId, window = resolveHistoryWindow() } = request;
+  const { threadId, beforeRunId, excludeRunId = beforeRunId } = request;
   const or = <Value>(fallback: Value, message: string, read: () => Value): Value => {
     try {
       return read();
@@ -61,7 +65,7 @@ export async function loadLocalHistory(deps: HistoryDeps, request: HistoryReques
       seed: latestCompactionSummary(database, threadId, excludeRunId),
     }),
   );
-  const { runs, context } = selectLocalHistoryRuns(finishedRuns(deps, request), stored, window);
+  const { runs, context } = selectLocalHistoryRuns(finishedRuns(deps, request), stored, { fetchCap: MOST_RUNS });
   if (runs.length < (request.minReplay ?? 0)) return null;
 
   const prior = await Promise.all(runs.map((run) => readRun(deps, run)));

@@ -24,6 +24,23 @@ test("a paused run takes one answer, and only to what it asked", async () => {
   await expect(answer(yes)).rejects.toThrow(REFUSED);
 });
 
+test("an engine takes the first answer, also once more, and none after it was told to stop", async () => {
+  const side = await temporaryRunSide();
+  const ask = (token: string) => ({
+    write: { kind: "permission.ask" as const, data: { token, toolName: "Bash", reason: "Push" } },
+  });
+  const run = side.startThread([ask("a"), ask("b"), { hang: true }]);
+  side.coordinator.kick(run.threadId);
+  await vi.waitFor(() => expect(side.bus.read(run.id).at(-1)?.event).toMatchObject({ data: { token: "b" } }));
+  const answer = (token: string, decision: "approve" | "deny") => side.coordinator.answer(run.id, { token, decision });
+  await answer("a", "approve");
+  await answer("a", "approve");
+  await expect(answer("a", "deny")).rejects.toThrow(REFUSED);
+  const cancelled = side.coordinator.cancel(run.id);
+  await expect(answer("b", "approve")).rejects.toThrow(REFUSED);
+  await cancelled;
+});
+
 test("a question for a secret is answered by the secret form alone", async () => {
   const side = await temporaryRunSide({ secretReceipts: () => ["Saved.", "Saved for the project."] });
   const question = { token: "q", prompt: "Key?", sandboxSecret: { app: "web", name: "API_KEY" } };

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import type { RunAnswer } from "#ipc/runs.ts";
 import { COORDINATOR_BOT, isCoordinationAgent } from "#lib/bots/coordination-agents.ts";
 import type { EngineAnswer } from "#lib/desktop-agent/engine-exchange.ts";
@@ -9,6 +10,7 @@ import type { Run } from "../../storage/runs/run.ts";
 import type { PausedAnswers } from "./paused-answers.ts";
 import type { RunEvents } from "./run-events.ts";
 import type { CoordinatorOptions } from "./services.ts";
+import type { WorkingRuns } from "./working-runs.ts";
 
 /** Declines an answer to a question that waits no longer. */
 class RunAnswerRefused extends Refusal {
@@ -34,6 +36,7 @@ type AnswersOptions = Pick<CoordinatorOptions, "runs" | "engine" | "secretReceip
   log: Log;
   events: RunEvents;
   pausedAnswers: PausedAnswers;
+  working: Pick<WorkingRuns, "controls">;
   /** Starts what the thread can go on with. */
   kick(threadId: string): void;
 };
@@ -48,12 +51,12 @@ export class Answers {
 
   /** Answers a run that waits, whether its engine still runs or has stopped for the time. */
   async answer(runId: string, answer: RunAnswer, source: AnswerSource = {}): Promise<void> {
-    const { engine, events, kick, pausedAnswers, runs } = this.#options;
+    const { engine, events, kick, pausedAnswers, runs, working } = this.#options;
     const { token } = answer;
     const run = runs.find(runId);
     if (run?.status !== "running" || !run.engineDispatchKey) throw new RunAnswerRefused();
-    // Its end is told, but could not be recorded yet.
-    if (events.lastTerminal(run)) throw new RunAnswerRefused();
+    // Its end is told, but could not be recorded yet, or its engine was told to stop.
+    if (events.lastTerminal(run) || working.controls.get(runId)?.cancelRequested) throw new RunAnswerRefused();
     if (!source.unattended) this.#assertNoSecretInChat(runId, answer, source);
 
     if (runs.suspendCheckpoint(runId)) {
@@ -62,8 +65,11 @@ export class Answers {
       kick(run.threadId);
       return;
     }
-    await engine.answer(runId, run.engineGeneration, token, forEngine(answer));
+    const given = forEngine(answer);
+    await engine.answer(runId, run.engineGeneration, token, given);
     pausedAnswers.clearAttention(run, token);
+    // The first answer holds, which another window may have given.
+    if (!isDeepStrictEqual(engine.answered(runId, run.engineGeneration, token), given)) throw new RunAnswerRefused();
   }
 
   /** Answers what a run asks that nobody can see. Never fails. */

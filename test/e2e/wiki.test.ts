@@ -98,7 +98,7 @@ describeWith("Chromium", "the wiki", () => {
 
     // Who clicks into a cell wants to write there, not to replace it, nor to move those of other rows.
     const table = "| To | Price | Days |\n| -- | --: | - |\n| Norway | 69 |\n| Chad |";
-    await agentReplaces("what-it-costs", "Limits are gone.", `/rates gives all.\n\n${table}`);
+    await agentReplaces("what-it-costs", "Limits are gone.", `\`\`\`\n/rates gives all.\n\`\`\`\n\n${table}`);
     await button("Edit").click();
     await editor.getByRole("cell", { name: "Norway" }).click();
     await page.keyboard.press("End");
@@ -122,7 +122,7 @@ describeWith("Chromium", "the wiki", () => {
     await button("Save").click();
     await button("Edit").waitFor();
     expect(await textOf("what-it-costs")).toMatch(
-      /Rates are new\..*\/rates gives all\.!\[map\]\(\.\.\/assets\/\d+-map\.png\)/s,
+      /Rates are new\..*\/rates gives all\.\n```\n\n!\[map\]\(\.\.\/assets\/\d+-map\.png\)/s,
     );
 
     // Old links lead to where a page is now, and those to none begin it where they look for it.

@@ -129,6 +129,7 @@ export async function createWikiEditor(options: WikiEditorOptions) {
     ctx.update(uploadConfig.key, (config) =>
       Object.assign({}, config, {
         enableHtmlFileUploader: Boolean(uploadImage),
+        getInsertPos: (_: Event, where: Ctx, at: number) => outsideCode(where.get(editorViewCtx).state.doc, at),
         async uploader(files: FileList) {
           const images = [...files].filter(({ type }) => type.startsWith("image/"));
           const nodes: Node[] = [];
@@ -175,6 +176,7 @@ export async function createWikiEditor(options: WikiEditorOptions) {
       const [file] = input.files ?? [];
       const node = file && (await uploaded(where, file));
       if (!node) return;
+      leaveCode(view());
       const { state, dispatch } = view();
       dispatch(state.tr.replaceSelectionWith(node, false));
       view().focus();
@@ -226,6 +228,7 @@ export async function createWikiEditor(options: WikiEditorOptions) {
       list: () => call(wrapInBlockTypeCommand, { nodeType: bulletListSchema.type(ctx) }),
       tasks: () => call(wrapInBlockTypeCommand, { nodeType: listItemSchema.type(ctx), attrs: { checked: false } }),
       table() {
+        leaveCode(view());
         const { from } = view().state.selection;
         call(addBlockTypeCommand, { nodeType: createTable(ctx, 3, 3) });
         call(selectTextNearPosCommand, { pos: from });
@@ -263,6 +266,20 @@ function goBelowTitle(view: EditorView): void {
   requestAnimationFrame(() => {
     if (!view.isDestroyed && view.state.doc === opened) go();
   });
+}
+
+/** An image or a table in the middle of code would end it there, and belongs behind it. */
+function outsideCode(doc: Node, at: number): number {
+  const place = doc.resolve(at);
+  return place.parent.type.spec.code ? place.after() : at;
+}
+
+function leaveCode({ dispatch, state }: EditorView): void {
+  const { doc, schema, selection, tr } = state;
+  const at = outsideCode(doc, selection.to);
+  if (at === selection.to) return;
+  tr.insert(at, schema.nodes["paragraph"]!.create());
+  dispatch(tr.setSelection(Selection.near(tr.doc.resolve(at + 1))));
 }
 
 /** Behind a table's last cell another row begins. False outside of tables. */

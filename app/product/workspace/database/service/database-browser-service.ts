@@ -32,14 +32,10 @@ export function createDatabaseBrowserService(bridge: Pick<WindowBridge, "invoke"
   };
   return {
     dbBrowser,
-    /** Starts everything that the thread's project declares. */
+    /** Starts every service of the thread, however it ended. Apps that the person stopped stay so. */
     async startServices(threadId: string): Promise<{ status: "ready" | "unavailable" }> {
-      const environment = await callOperation(bridge, "environment.start", { threadId });
-      if (environment.state !== "ready") return { status: "unavailable" };
-      // A start leaves out what somebody stopped, and what ended by itself.
-      const isLeftOut = environment.services.some(({ status }) => status === "stopped" || status === "error");
-      if (isLeftOut) await callOperation(bridge, "environment.activate", { threadId, everything: true });
-      return { status: "ready" };
+      const { state } = await callOperation(bridge, "environment.activate", { threadId, services: true });
+      return { status: state === "none" ? "unavailable" : "ready" };
     },
     askUnavailable: "Ask the database is not available in Tarn Local yet. Browse data or run a query in Console.",
   };

@@ -15,29 +15,6 @@ const stopped: DbConnectionSummary = {
   envVar: null,
   status: "stopped",
 };
-const environment = (status: "up" | "error") => ({
-  state: "ready" as const,
-  path: "apps.yml",
-  workspaceContainer: "running" as const,
-  portsPending: false,
-  apps: [],
-  idle: [],
-  unsupported: [],
-  services: [
-    {
-      name: "db",
-      image: "postgres",
-      kind: "container" as const,
-      status,
-      exitCode: null,
-      port: null,
-      host: null,
-      startedAt: null,
-      note: null,
-    },
-  ],
-});
-
 beforeEach(() => {
   vi.useFakeTimers();
 });
@@ -46,11 +23,8 @@ afterEach(() => {
 });
 
 /** Starts the services, and has the database answer at this look at the list, or never. */
-async function start(answer: ScriptedAnswers["environment.start"], readyAt = Number.POSITIVE_INFINITY) {
-  const bridge = scriptedBridge({
-    "environment.start": answer!,
-    "environment.activate": () => ({ state: "starting" }),
-  });
+async function start(answer: ScriptedAnswers["environment.activate"], readyAt = Number.POSITIVE_INFINITY) {
+  const bridge = scriptedBridge({ "environment.activate": answer! });
   const selectedConnection = shallowRef(stopped);
   const onReady = vi.fn();
   let looks = 0;
@@ -70,24 +44,23 @@ async function start(answer: ScriptedAnswers["environment.start"], readyAt = Num
   void startServices();
   await vi.runAllTimersAsync();
   scope.stop();
-  const asked = bridge.calls.map(({ operation }) => operation);
+  const asked = bridge.calls.map(({ operation, request }) => [operation, request]);
   return { asked, error: startError.value, ready: onReady.mock.calls.length, looks };
 }
 
-test("a database that ended by itself is started too, and shown once it answers", async () => {
-  expect(await start(() => environment("error"), 3)).toEqual({
-    asked: ["environment.start", "environment.activate"],
+test("the services are started without the apps, and the database is shown once it answers", async () => {
+  expect(await start(() => ({ state: "starting" }), 3)).toEqual({
+    asked: [["environment.activate", { threadId: THREAD, services: true }]],
     error: null,
     ready: 1,
     looks: 3,
   });
-  expect(await start(() => environment("up"), 1)).toMatchObject({ asked: ["environment.start"], ready: 1 });
 });
 
-test.each<[ScriptedAnswers["environment.start"], string]>([
+test.each<[ScriptedAnswers["environment.activate"], string]>([
   [() => ({ state: "none" }), "Services could not be started. Rerun setup from the Environment tab."],
   [() => fail("failed", "Docker is off."), "Docker is off."],
-  [() => environment("up"), "The service did not come up in time. Check the Environment tab for its logs."],
+  [() => ({ state: "ready" }), "The service did not come up in time. Check the Environment tab for its logs."],
 ])("a start that leads to no database says why (%#)", async (answer, error) => {
   expect(await start(answer)).toMatchObject({ error, ready: 0 });
 });

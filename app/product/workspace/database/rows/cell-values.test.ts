@@ -59,6 +59,20 @@ test.each<[type: string, stored: DbCell, shown: string]>([
   expect(parseCellInput(column(type), text, stored)).toEqual({ value: stored });
 });
 
+test.each<[stored: DbCell | undefined, separator: " " | "T", saved: string]>([
+  ["2024-05-01 10:00:00", "T", "2024-05-02 08:00:00"],
+  ["2024-05-01T10:00:15.123Z", " ", "2024-05-02T08:00:00.000Z"],
+  ["2024-05-01 10:00:15+02", "T", "2024-05-02 08:00:00+02"],
+  [undefined, " ", "2024-05-02 08:00:00"],
+])("a date that is set where %o was has its form", (stored, separator, saved) => {
+  expect(parseCellInput(column("datetime"), "2024-05-02T08:00", stored, separator)).toEqual({ value: saved });
+});
+
+test("a boolean that is stored as a number is one of the choices", () => {
+  expect([1, 0].map((value) => cellInputText(column("boolean"), value))).toEqual(["true", "false"]);
+  expect(parseCellInput(column("boolean"), "true", 1)).toEqual({ value: 1 });
+});
+
 test("engines name the same kinds of columns in their own ways", () => {
   const classes = {
     text: ["varchar(20)", "interval", "point", "bytea", "string|number", ""],

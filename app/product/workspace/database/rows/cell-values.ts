@@ -83,6 +83,8 @@ export function cellInputText(column: DbColumn, value: DbCell | undefined): stri
   const kind = columnClass(column);
   if (value === null || value === undefined) return kind === "enum" || kind === "boolean" ? NULL_MARKER : "";
   if (typeof value === "object") return jsonText(value, 2);
+  // SQLite has no other booleans.
+  if (kind === "boolean" && (value === 0 || value === 1)) return String(value === 1);
   const text = (kind === "json" ? longNumberDocument(String(value), 2) : null) ?? String(value);
   if (typeof value === "boolean" || (kind !== "datetime" && kind !== "date")) return text;
   const [, date, time] = DATE_TIME.exec(text) ?? [];
@@ -93,7 +95,13 @@ export function cellInputText(column: DbColumn, value: DbCell | undefined): stri
 export type ParsedCell = { value: DbCell; error?: undefined } | { error: string; value?: undefined };
 
 /** The value that a text stands for in a column. An edit that changes nothing keeps what is stored, to the last digit. */
-export function parseCellInput(column: DbColumn, text: string, ...[current]: [current?: DbCell]): ParsedCell {
+export function parseCellInput(
+  column: DbColumn,
+  text: string,
+  current?: DbCell | undefined,
+  /** What stands between date and time where the cell has neither yet. */
+  newSeparator: "T" | " " = "T",
+): ParsedCell {
   if (current !== undefined && cellInputText(column, current) === text) return { value: current };
   const kind = columnClass(column);
   const { name, nullable, enumValues = [] } = column;
@@ -125,10 +133,15 @@ export function parseCellInput(column: DbColumn, text: string, ...[current]: [cu
       return { value: keepsDigits(input, value) ? value : input };
     }
     case "datetime": {
-      const [, date, minutes, seconds = ":00", rest = ""] = DATE_TIME.exec(input) ?? [];
+      const [, date, minutes, seconds, rest = ""] = DATE_TIME.exec(input) ?? [];
       if (!date || !isDate(date) || !isClock(minutes!) || !DATE_TIME_REST.test(rest))
         return { error: "Enter a date and time like 2026-09-02T14:30." };
-      return { value: `${date}T${minutes}${seconds}${rest}` };
+      // SQLite sorts dates as texts: only in the form of the others they are in order.
+      const [, oldDate, , , oldRest = ""] = DATE_TIME.exec(typeof current === "string" ? current : "") ?? [];
+      const separator = oldDate ? String(current)[oldDate.length] : newSeparator;
+      // The field for a date shows no more than minutes.
+      const end = seconds ? `${seconds}${rest}` : `:00${rest || oldRest.replace(/^[.,]\d+/, zeros)}`;
+      return { value: `${date}${separator}${minutes}${end}` };
     }
     case "date":
       return isDate(input) ? { value: input } : { error: "Enter a date like 2026-09-02." };
@@ -146,6 +159,8 @@ export function parseCellInput(column: DbColumn, text: string, ...[current]: [cu
     }
   }
 }
+
+const zeros = (fraction: string): string => fraction.replace(/\d/g, "0");
 
 export function parseJson(text: string): { value: unknown; error?: undefined } | { error: string } {
   try {

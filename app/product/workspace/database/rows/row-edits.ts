@@ -4,6 +4,7 @@ import {
   DB_CELL_MAX_CHARS,
   type DbCell,
   type DbColumn,
+  type DbEngineKind,
   type DbRow,
   type DbRowIdentity,
   type DbRowsResult,
@@ -28,10 +29,11 @@ type RowEditsOptions = {
   state: Ref<EditState>;
   /** The changes are on their way to the table. */
   locked: Readonly<Ref<boolean>>;
+  engine?: Readonly<Ref<DbEngineKind | undefined>>;
 };
 
 /** The person's changes to the rows of a table. Nothing is written before they are saved. */
-export function useRowEdits({ description, result, columns, state, locked }: RowEditsOptions) {
+export function useRowEdits({ description, result, columns, state, locked, engine }: RowEditsOptions) {
   const identity = computed(() => description.value?.identity ?? NO_IDENTITY);
   const editReason = computed(() =>
     locked.value ? "The changes are being saved." : readOnlyReason(description.value),
@@ -162,7 +164,7 @@ export function useRowEdits({ description, result, columns, state, locked }: Row
     if (target.draftId !== undefined && text === "" && (current === undefined || !isText))
       leaveOut(target.draftId, column);
     else {
-      const parsed = parseCellInput(editingColumn.value, text, ...(current === undefined ? [] : [current]));
+      const parsed = parseCellInput(editingColumn.value, text, current, engine?.value === "sqlite" ? " " : "T");
       if (parsed.error !== undefined) {
         editError.value = parsed.error;
         return;

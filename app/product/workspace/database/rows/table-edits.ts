@@ -43,7 +43,14 @@ export function useTableEdits({ threadId, browser, staged, mutate, columns }: Ta
     get: () => current.value ?? NO_EDITS,
     set: (next) => place.value && write(place.value, next, current.value?.isSent ?? false),
   });
-  const edits = useRowEdits({ description: browser.description, result: browser.rows, columns, state, locked: saving });
+  const edits = useRowEdits({
+    description: browser.description,
+    result: browser.rows,
+    columns,
+    state,
+    locked: saving,
+    engine: computed(() => browser.connection.value?.kind),
+  });
 
   function write(at: DatabasePlace, next: EditState, isSent: boolean): void {
     const tableId = dbTableId(at.table);

@@ -2,3 +2,6 @@
 export class DbQueryError extends Error {
   override name = "DbQueryError";
 }
+
+/** A change failed, and a part of it may be done: its engine takes nothing back. */
+export class PartlyDone extends Error {}

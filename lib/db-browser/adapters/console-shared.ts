@@ -8,9 +8,16 @@ export function capConsoleRows(rows: readonly DbRow[], cap = DB_CONSOLE_ROW_CAP)
   return { rows: rows.slice(0, cap), hasMore: rows.length > cap };
 }
 
+/** A join may give several columns one name: the second is named "id (2)". */
+export function distinctNames(names: readonly string[]): string[] {
+  return names.map((name, index) => {
+    const earlier = names.slice(0, index).filter((other) => other === name).length;
+    return earlier === 0 ? name : `${name} (${earlier + 1})`;
+  });
+}
+
 /**
- * A join may give several columns one name, and JSON.parse would keep only the last of them: the second is named
- * "id (2)". Takes rows as the clients print them, a list of objects.
+ * The same for names in JSON, of which JSON.parse would keep only the last. Takes rows as the clients print them, a list of objects.
  */
 export function withDistinctNames(json: string): string {
   let depth = 0;

@@ -1,5 +1,5 @@
 import type { DbConsoleMode } from "#shared/db-browser/types.ts";
-import { DbQueryError } from "../query-error.ts";
+import { DbQueryError, PartlyDone } from "../query-error.ts";
 import { capConsoleRows, consoleColumns } from "./console-shared.ts";
 import { finiteOrNull, isPlainObject, type JsonObject } from "./elastic-documents.ts";
 import {
@@ -168,7 +168,13 @@ export function parseElasticConsole(
   const request = parseEsConsoleText(text);
   const block = parseEsBlocks(stdout)[0];
   const answer = () => {
-    if (!esOk(block)) throw new Error(`${kind}: ${esBlockError(block)}`);
+    if (!esOk(block)) {
+      // It stops at a document that changed meanwhile, and keeps what it did before.
+      const status = (block as EsBlock | undefined)?.status ?? 0;
+      const isStopped =
+        mode === "run" && request.intent === "by-query" && (status < 400 || status === 409 || status >= 500);
+      throw new (isStopped ? PartlyDone : Error)(`${kind}: ${esBlockError(block)}`);
+    }
     return block;
   };
   if (request.kind === "read") {

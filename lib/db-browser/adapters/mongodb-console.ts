@@ -1,10 +1,10 @@
 import type { DbConsoleMode } from "#shared/db-browser/types.ts";
-import { DbQueryError } from "../query-error.ts";
+import { DbQueryError, PartlyDone } from "../query-error.ts";
 import { CONSOLE_FETCH_LIMIT, capConsoleRows, consoleColumns } from "./console-shared.ts";
 import { finiteOrNull, isPlainObject, type JsonObject } from "./elastic-documents.ts";
 import { mongoValue } from "./mongodb-cells.ts";
 import { isEjsonWrapper, mongoLooseRow } from "./mongodb-documents.ts";
-import { mongoScriptOp, parseMongoResult } from "./mongodb-shell.ts";
+import { mongoPrinted, mongoScriptOp, parseMongoResult } from "./mongodb-shell.ts";
 import { firstArgument, maskJs, onlyReads } from "./mongodb-statement.ts";
 import type { DbOp, ParsedConsoleResult } from "./types.ts";
 
@@ -46,8 +46,9 @@ function parseMongoConsoleText(input: string): MongoStatement {
   }
   if (!COUNTABLE_METHODS.includes(write[1]!)) return { text, kind: "write" };
   const filter = firstArgument(text, masked, write.index + write[0].length);
+  const most = write[1]!.endsWith("One") ? ", { limit: 1 }" : "";
   // A comment may end either of them.
-  const count = `${text.slice(0, write.index)}\n.countDocuments(${filter || "{}"}\n)`;
+  const count = `${text.slice(0, write.index)}\n.countDocuments(${filter || "{}"}\n${most})`;
   return { text, kind: "write", ...(onlyReads(count) && { count }) };
 }
 
@@ -79,9 +80,17 @@ export function parseMongoConsole(stdout: string, input: string, mode: DbConsole
     const payload = parseMongoResult(stdout);
     return isPlainObject(payload) ? payload["value"] : payload;
   };
-  // What may have written tells best by its own answer whether it did.
-  if (kind === "read" || (kind === "unknown" && mode === "run")) return readResult(value());
-  if (mode === "run") return runResult(mongoValue(value()));
+  if (kind === "read") return readResult(value(), mongoPrinted(stdout));
+  if (mode === "run") {
+    try {
+      const answer = value();
+      return writtenCount(mongoValue(answer)) ?? readResult(answer, mongoPrinted(stdout));
+    } catch (error) {
+      // These go on from one document to the next.
+      const isLong = /\b(?:insertMany|bulkWrite|forEach)\b/.test(input);
+      throw isLong && error instanceof DbQueryError ? new PartlyDone(error.message) : error;
+    }
+  }
   return {
     kind: "affected",
     committed: false,
@@ -91,7 +100,8 @@ export function parseMongoConsole(stdout: string, input: string, mode: DbConsole
   };
 }
 
-function readResult(value: unknown): ParsedConsoleResult {
+function readResult(value: unknown, printed: string): ParsedConsoleResult {
+  if ((value === null || value === undefined) && printed !== "") return { kind: "raw", text: printed };
   const isDocument = (item: unknown): item is JsonObject => isPlainObject(item) && !isEjsonWrapper(item);
   if (!Array.isArray(value) || !value.every(isDocument)) {
     return { kind: "raw", text: JSON.stringify(mongoValue(value), null, 2) };
@@ -105,16 +115,15 @@ function readResult(value: unknown): ParsedConsoleResult {
   };
 }
 
-function runResult(answer: unknown): ParsedConsoleResult {
+/** Null where the engine counted nothing: then its answer tells what was done. */
+function writtenCount(answer: unknown): ParsedConsoleResult | null {
   const done = { kind: "affected", committed: true } as const;
-  const fields = isPlainObject(answer) ? answer : {};
+  const fields = isPlainObject(answer) && "acknowledged" in answer ? answer : {};
   const counts = ["modifiedCount", "deletedCount", "insertedCount", "upsertedCount"].map((name) =>
     finiteOrNull(fields[name]),
   );
   const known = counts.filter((count) => count !== null);
   if (known.length > 0) return { ...done, count: known.reduce((sum, count) => sum + count) };
   const { insertedIds } = fields;
-  return isPlainObject(insertedIds)
-    ? { ...done, count: Object.keys(insertedIds).length }
-    : { ...done, count: 1, tag: "ran" };
+  return isPlainObject(insertedIds) ? { ...done, count: Object.keys(insertedIds).length } : null;
 }

@@ -53,6 +53,11 @@ export function parseMongoResult(stdout: string): unknown {
   return payload;
 }
 
+/** What the program itself printed before. */
+export function mongoPrinted(stdout: string): string {
+  return stdout.slice(0, Math.max(0, stdout.indexOf(MONGO_RESULT_START))).trim();
+}
+
 function readPayload(stdout: string): unknown {
   const start = stdout.indexOf(MONGO_RESULT_START);
   const end = stdout.lastIndexOf(MONGO_RESULT_END);

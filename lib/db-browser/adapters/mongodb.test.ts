@@ -275,9 +275,8 @@ describeWith("MongoDB's shell", "MongoDB", () => {
 
   test.each([
     ['db.orders.deleteMany({ name: "Ann", to: { $ne: "🙂🙂)" } } // old\n)', 1, { count: 1 }],
-    ["db.orders.updateOne({}, { $set: { name: 1 } });", 2, { count: 1 }],
+    ["db.orders.updateOne({}, { $set: { name: 1 } });", 1, { count: 1 }],
     ['db.orders.insertMany([{ _id: 1 }, { _id: "2" }])', 0, { count: 2 }],
-    ['db.orders.insertOne({ _id: 1 }) // ";"', 0, { count: 1, tag: "ran" }],
   ])("%s tells what it touches, and what it touched", async (text, count, done) => {
     const { ask, writes } = await openShop();
     expect(await ask("query", { text, mode: "dryRun" })).toMatchObject({ result: { count, committed: false } });
@@ -305,10 +304,14 @@ describeWith("MongoDB's shell", "MongoDB", () => {
     expect(await ask("query", { text, mode: "dryRun" })).toMatchObject({ status: "ok", result });
   });
 
-  test("shows the answer of a statement that might have written", async () => {
+  test.each([
+    ['db.runCommand({ count: "orders" })', '"n": 2'],
+    ['db.orders.insertOne({ _id: 1 }) // ";"', '"insertedId": 1'],
+    ["db.orders.find().forEach(order => print(order.name))", "Ann\nBo"],
+  ])("%s shows its answer when it is run", async (text, answer) => {
     const { ask } = await openShop();
-    expect(await ask("query", { text: 'db.runCommand({ count: "orders" })', mode: "run" })).toMatchObject({
-      result: { kind: "raw", text: expect.stringContaining('"n": 2') },
+    expect(await ask("query", { text, mode: "run" })).toMatchObject({
+      result: { kind: "raw", text: expect.stringContaining(answer) },
     });
   });
 

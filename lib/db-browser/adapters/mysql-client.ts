@@ -39,13 +39,21 @@ const SHOWN_ROWS = `NR <= ${CONSOLE_FETCH_LIMIT + 1}`;
 /** How many lines a write printed, and the last of them. */
 const END_OF_WRITE = "{ last = $0 } END { print NR; print last }";
 
+/** What of a statement's output the console reads. */
+export type MysqlOutput = "rows" | "count" | "both";
+const FILTERS: Record<MysqlOutput, string> = {
+  rows: SHOWN_ROWS,
+  count: END_OF_WRITE,
+  both: `${SHOWN_ROWS} { print } ${END_OF_WRITE}`,
+};
+
 /**
  * Prints the names of the columns and then the rows, with tabs between the cells. The client runs none of its own commands,
  * which reach the workspace's shell.
  */
-export function mysqlConsoleArgv(connection: MysqlConnection, kind: "read" | "write"): string[] {
+export function mysqlConsoleArgv(connection: MysqlConnection, output: MysqlOutput): string[] {
   const client = `"$MYSQL_BIN" $FLAGS --batch --binary-mode --loose-binary-as-hex`;
-  return clientArgv(connection, client, ` | awk '${kind === "read" ? SHOWN_ROWS : END_OF_WRITE}'`);
+  return clientArgv(connection, client, ` | awk '${FILTERS[output]}'`);
 }
 
 function clientArgv({ host, port, user, password, database }: MysqlConnection, client: string, rest = ""): string[] {

@@ -1,5 +1,6 @@
 import type { DbConsoleMode, DbRow } from "#shared/db-browser/types.ts";
-import { CONSOLE_FETCH_LIMIT, capConsoleRows } from "./console-shared.ts";
+import { CONSOLE_FETCH_LIMIT, capConsoleRows, distinctNames } from "./console-shared.ts";
+import type { MysqlOutput } from "./mysql-client.ts";
 import type { ConsoleStatement } from "./sql-console.ts";
 import { consoleStatement, MYSQL_SYNTAX } from "./sql-console.ts";
 import type { ParsedConsoleResult } from "./types.ts";
@@ -23,7 +24,7 @@ const ALL_TABLES_UNDO = `NOT EXISTS (
 )`;
 
 export interface MysqlConsoleScript {
-  kind: "read" | "write";
+  output: MysqlOutput;
   sql: string;
 }
 
@@ -33,7 +34,8 @@ export function mysqlConsoleScript(text: string, mode: DbConsoleMode, database: 
   const { keyword, kind, sql } = statement;
   if (mode === "dryRun" && mustConfirm(statement)) return null;
   const canUndo = SYSTEM_SCHEMA.test(`${database} ${sql}`) ? "FALSE" : ALL_TABLES_UNDO;
-  const script = (...lines: string[]): MysqlConsoleScript => ({ kind, sql: lines.join("\n") });
+  const output = kind === "read" ? "rows" : mode === "run" ? "both" : "count";
+  const script = (...lines: string[]): MysqlConsoleScript => ({ output, sql: lines.join("\n") });
   if (kind === "read") {
     // What looks like a read may call a function that writes. It runs once the person has confirmed that.
     const mayWrite = mode === "run" ? "TRUE" : EXPLAINS.has(keyword) ? canUndo : "FALSE";
@@ -81,10 +83,12 @@ export function parseMysqlConsole(stdout: string, text: string, mode: DbConsoleM
   const committed = mode === "run";
   if (!committed && mustConfirm(statement)) return noCount(committed);
   if (statement.kind === "read") return tableRows(stdout);
-  const [lines = 0, count = NOT_COUNTED] = stdout.trim().split("\n").map(Number);
-  if (count !== NOT_COUNTED) return { kind: "affected", count, committed };
+  const printed = stdout.replace(/\n$/, "").split("\n");
+  const [lines = 0, count = NOT_COUNTED] = printed.splice(-2).map(Number);
   // Before the count and its name stand the changed rows and the names of their columns.
   const returned = lines - 3;
+  if (committed && returned > 0) return { ...tableRows(printed.slice(0, lines - 2).join("\n")), total: returned };
+  if (count !== NOT_COUNTED) return { kind: "affected", count, committed };
   return UNDONE.has(statement.keyword) && returned >= 0
     ? { kind: "affected", count: returned, committed }
     : noCount(committed);
@@ -99,22 +103,15 @@ function noCount(committed: boolean): ParsedConsoleResult {
   };
 }
 
-function tableRows(stdout: string): ParsedConsoleResult {
-  const [header = "", ...lines] = stdout.split("\n").filter((line) => line !== "");
-  const columns = header === "" ? [] : distinct(header.split("\t").map(unescaped));
+function tableRows(stdout: string): Extract<ParsedConsoleResult, { kind: "rows" }> {
+  // A row whose only cell is an empty text is an empty line.
+  const [header = "", ...lines] = stdout.replace(/\n$/, "").split("\n");
+  const columns = stdout === "" ? [] : distinctNames(header.split("\t").map(unescaped));
   const rows = lines.map((line): DbRow => {
     const cells = line.split("\t");
     return Object.fromEntries(columns.map((name, index) => [name, shown(cells[index])]));
   });
   return { kind: "rows", columns, ...capConsoleRows(rows) };
-}
-
-/** A join may give several columns one name. */
-function distinct(names: readonly string[]): string[] {
-  return names.map((name, index) => {
-    const earlier = names.slice(0, index).filter((other) => other === name).length;
-    return earlier === 0 ? name : `${name} (${earlier + 1})`;
-  });
 }
 
 function shown(cell: string | undefined): string | null {

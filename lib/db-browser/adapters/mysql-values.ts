@@ -52,7 +52,8 @@ function shownCell({ name, type }: DbColumn): string {
   const quoted = quoteIdentifier(name, "column");
   const base = mysqlBaseType(type);
   if (BINARY_TYPES.has(base)) return `HEX(${quoted})`;
-  if (base === "bit" || base === "year") return `${quoted} + 0`;
+  // With its zeros in front a number is no JSON.
+  if (base === "bit" || base === "year" || /\bzerofill\b/i.test(type)) return `${quoted} + 0`;
   return AS_TEXT.has(base) ? `CAST(${quoted} AS CHAR)` : quoted;
 }
 

@@ -274,7 +274,10 @@ describeWith("MariaDB", "a MariaDB database", () => {
     expect(sql("SELECT COUNT(*) FROM log")).toBe("3\n");
     const many = "INSERT INTO log SELECT seq, 'new' FROM seq_10_to_1009 RETURNING id, t";
     expect(await run(many)).toMatchObject({ count: 1_000, committed: false });
-    expect(await run(many, "run")).toMatchObject({ count: 1_000, committed: true });
+    expect(await run(many, "run")).toMatchObject({ rows: { length: 500, 0: { id: "10", t: "new" } }, total: 1_000 });
+    expect(await run("SELECT t FROM (SELECT 'a' t UNION SELECT '' UNION SELECT NULL) x")).toMatchObject({
+      rows: [{ t: "a" }, { t: "" }, { t: null }],
+    });
     expect(await run("CREATE TABLE made (id int)", "run")).toMatchObject({ count: 0, committed: true });
     expect(await run("SELECT wipe() AS done", "run")).toMatchObject({ rows: [{ done: "1" }] });
     expect(sql("SELECT COUNT(*) FROM log")).toBe("0\n");

@@ -73,7 +73,7 @@ export function createMysqlAdapter(url: string, database?: string): DbAdapter {
     console: (text, mode) => {
       const script = mysqlConsoleScript(text, mode, connection.database);
       return script
-        ? { argv: mysqlConsoleArgv(connection, script.kind), stdin: `${MYSQL_TIME_LIMIT}\n${script.sql}\n` }
+        ? { argv: mysqlConsoleArgv(connection, script.output), stdin: `${MYSQL_TIME_LIMIT}\n${script.sql}\n` }
         : NOTHING;
     },
     parseConsole: parseMysqlConsole,

@@ -31,6 +31,17 @@ describeWith("PostgreSQL", "a PostgreSQL database", () => {
     execFileSync("psql", [server.url, "-XqAt", "-v", "ON_ERROR_STOP=1"], { input: script, encoding: "utf8" });
   const mutate = (ops: DbRowOp[], table = people) => ask("mutate", { table, ops });
 
+  test("finds values by the form in which they are shown", async () => {
+    sql(`CREATE TABLE forms (at timestamptz, ip inet, code char(4), doc jsonb);
+      INSERT INTO forms VALUES ('2024-05-01 10:00:00+00', '10.0.0.1', 'ab', '{"a": 1}')`);
+    const texts = { at: "2024-05-01 10:00:00", ip: "10.0.0.1", code: "ab", doc: '{"a":1}' };
+    const filters = Object.entries(texts).map(([column, value]) => ({ column, op: "equals", value }));
+    expect(await ask("count", { table: { schema: null, name: "forms" }, query: { filters } })).toMatchObject({
+      count: 1,
+    });
+    sql("DROP TABLE forms");
+  });
+
   test("writes no document or list over one that an app changed meanwhile", async () => {
     sql(`CREATE TABLE docs (id int PRIMARY KEY, doc jsonb, at timestamptz[], note text);
       INSERT INTO docs VALUES (1, '{"a": 1.10, "long": 9007199254740993}', '{2027-01-01}', 'x')`);
@@ -282,8 +293,13 @@ describeWith("PostgreSQL", "a PostgreSQL database", () => {
     const insert = "INSERT INTO log VALUES ('c;', 3) RETURNING t -- new";
     expect(await run(insert, "dryRun")).toEqual({ kind: "affected", count: 1, committed: false, elapsedMs });
     expect(sql("SELECT count(*) FROM log")).toBe("2\n");
-    expect(await run(insert)).toEqual({ kind: "affected", count: 1, committed: true, elapsedMs });
+    expect(await run(insert)).toMatchObject({ kind: "rows", rows: [{ t: "c;" }], total: 1 });
     expect(sql("SELECT count(*) FROM log")).toBe("3\n");
+    expect(await run("UPDATE log SET r = r WHERE r < 3 RETURNING r, r, NULL, '' AS e, E'1|\\n2' AS x")).toMatchObject({
+      columns: ["r", "r (2)", "?column?", "e", "x"],
+      rows: [{ r: "1", "?column?": null, e: "", x: "1|\n2" }, { r: "2" }],
+    });
+    expect(await run("DELETE FROM log WHERE r = 9 RETURNING r")).toMatchObject({ count: 0, committed: true });
     const next = "SELECT nextval('numbers')";
     expect(await run(next, "dryRun")).toMatchObject({ committed: false, tag: "statement" });
     expect(await run(next)).toMatchObject({ rows: [{ nextval: 1 }] });

@@ -239,6 +239,9 @@ const DIALECT: SqlDialect = {
   // The server reads it as the column's own type.
   comparisonLiteral: quoteLiteral,
   isTextLike: postgresIsTextLike,
+  // A time with a zone, for one, is shown in another form than its text has.
+  hasSeveralForms: (type) =>
+    /^(?:timestamp|time|inet|cidr|macaddr|interval|jsonb$|character\()/.test(type) && !type.endsWith("[]"),
   isExactNumber: (type) => ["smallint", "integer", "bigint", "numeric"].includes(baseType(type)),
 };
 

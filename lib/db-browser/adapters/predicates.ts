@@ -24,6 +24,8 @@ export interface SqlDialect {
   isTextLike(type: string): boolean;
   /** Whether columns of this type hold numbers that equal what they are written as, to the last digit. */
   isExactNumber(type: string): boolean;
+  /** Whether a value of this type is written in several ways, so that a text equals it only as its own type. */
+  hasSeveralForms?(type: string): boolean;
   /** Where the engine writes its texts in another way. */
   quoteLiteral?(value: string): string;
   /** Where the engine matches a pattern in another way. */
@@ -50,12 +52,12 @@ export function buildWhereClause(query: DbCountQuery, columns: readonly DbColumn
 }
 
 /** Rows with one value are in the order of their keys, or a row could stand on two pages, and another on none. */
-export function buildOrderByClause(sort: DbSort | null, columns: readonly DbColumn[]): string {
+export function buildOrderByClause(sort: DbSort | null, columns: readonly DbColumn[], table = ""): string {
   if (!sort) return "";
   const keys = columns.filter(({ name, primaryKey }) => primaryKey && name !== sort.column && isSafeIdentifier(name));
   const names = [quoteKnownColumn(sort.column, columns), ...keys.map(({ name }) => quoteIdentifier(name, "column"))];
   // With one direction for all, an index of the column still gives the order.
-  return `ORDER BY ${names.map((name) => `${name} ${sort.direction === "desc" ? "DESC" : "ASC"}`).join(", ")}`;
+  return `ORDER BY ${names.map((name) => `${table}${name} ${sort.direction === "desc" ? "DESC" : "ASC"}`).join(", ")}`;
 }
 
 /** A table without text columns holds no text: the search finds nothing there. */
@@ -82,6 +84,8 @@ function filterPredicate(
   /** As a text, a price of 7.50 would not be found by 7.5, as which it may be shown. No number equals another text. */
   const equality = (values: readonly string[]): string => {
     const type = columns.find(({ name }) => name === column)?.type ?? "";
+    if (dialect.hasSeveralForms?.(type) && !values.includes(""))
+      return `${quoted} IN (${values.map(dialect.comparisonLiteral).join(", ")})`;
     const numbers = dialect.isExactNumber(type) ? values.filter((item) => NUMBER_RE.test(item)) : [];
     return numbers.length > 0
       ? `${quoted} IN (${numbers.join(", ")})`

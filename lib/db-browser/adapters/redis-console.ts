@@ -1,5 +1,5 @@
 import type { DbCell, DbConsoleMode, DbRow } from "#shared/db-browser/types.ts";
-import { DbQueryError } from "../query-error.ts";
+import { DbQueryError, PartlyDone } from "../query-error.ts";
 import { capConsoleRows } from "./console-shared.ts";
 import { redisQuote } from "./redis-quote.ts";
 import type { RedisReply } from "./redis-replies.ts";
@@ -8,10 +8,24 @@ import { redisSplitArgs } from "./redis-text.ts";
 import type { ParsedConsoleResult } from "./types.ts";
 
 const READS = new Set([
-  ...["GET", "MGET", "GETRANGE", "STRLEN", "HGET", "HGETALL", "HLEN", "HKEYS", "HVALS", "HEXISTS", "HMGET", "HSCAN"],
-  ...["LRANGE", "LLEN", "LINDEX", "LPOS", "SMEMBERS", "SCARD", "SISMEMBER", "SSCAN"],
-  ...["ZRANGE", "ZREVRANGE", "ZRANGEBYSCORE", "ZSCORE", "ZCARD", "ZSCAN", "XRANGE", "XLEN"],
-  ...["TTL", "PTTL", "TYPE", "EXISTS", "KEYS", "SCAN", "RANDOMKEY"],
+  ...["GET", "MGET", "GETRANGE", "STRLEN", "GETBIT", "BITCOUNT", "BITPOS"],
+  ...["HGET", "HGETALL", "HLEN", "HKEYS", "HVALS", "HEXISTS", "HMGET", "HSTRLEN", "HRANDFIELD", "HSCAN"],
+  ...["LRANGE", "LLEN", "LINDEX", "LPOS"],
+  ...[
+    "SMEMBERS",
+    "SCARD",
+    "SISMEMBER",
+    "SMISMEMBER",
+    "SRANDMEMBER",
+    "SINTER",
+    "SINTERCARD",
+    "SUNION",
+    "SDIFF",
+    "SSCAN",
+  ],
+  ...["ZRANGE", "ZREVRANGE", "ZRANGEBYSCORE", "ZREVRANGEBYSCORE", "ZSCORE", "ZMSCORE", "ZRANK", "ZREVRANK"],
+  ...["ZCARD", "ZCOUNT", "ZLEXCOUNT", "ZSCAN", "XRANGE", "XREVRANGE", "XLEN"],
+  ...["TTL", "PTTL", "EXPIRETIME", "PEXPIRETIME", "TYPE", "EXISTS", "KEYS", "SCAN", "RANDOMKEY"],
   ...["INFO", "DBSIZE", "PING", "ECHO", "OBJECT", "MEMORY", "CLIENT LIST", "CONFIG GET"],
 ]);
 const NEVER_RETURN = new Set([
@@ -72,9 +86,14 @@ export function parseRedisConsole(stdout: string, text: string, mode: DbConsoleM
   const commands = parseCommands(text);
   const replies = redisReplies(stdout);
   const error = redisFirstError(replies);
-  if (error !== null) throw new Error(`redis: ${error}`);
-  if (commands.every(({ reads }) => reads)) return readResult(commands, replies);
-  if (mode === "run") return { kind: "affected", count: affectedCount(replies), committed: true };
+  const onlyReads = commands.every(({ reads }) => reads);
+  if (error !== null) {
+    // A script may have come far before it failed.
+    const isOne = commands.length === 1 && !commands.some(({ name }) => /^(?:EVAL|FCALL)/.test(name));
+    throw new (mode === "run" && !onlyReads && !isOne ? PartlyDone : Error)(`redis: ${error}`);
+  }
+  // Only the answer tells what a write did: one is the number of items that are left, another the one taken out.
+  if (mode === "run" || onlyReads) return readResult(commands, replies);
   const isFlush = commands.some(({ name }) => FLUSHES.has(name));
   const tag = isFlush ? "FLUSH" : redisConsoleCommands(text, mode) ? undefined : "no dry run for this command";
   return {
@@ -113,14 +132,4 @@ function displayable(reply: RedisReply): DbCell {
   if (Array.isArray(reply)) return reply.map(displayable);
   if (reply instanceof RedisError) return { error: reply.message };
   return reply instanceof RedisLine ? reply.text : reply;
-}
-
-function affectedCount(replies: readonly RedisReply[]): number {
-  let count = 0;
-  for (const reply of replies) {
-    if (Array.isArray(reply)) count += affectedCount(reply);
-    else if (typeof reply === "number") count += Math.trunc(reply);
-    else if (reply === "OK") count += 1;
-  }
-  return count;
 }

@@ -249,7 +249,7 @@ describeWith("Redis", "a Redis database", () => {
     const { description } = (await ask("describe", { table: all })) as { description: DbTableDescription };
     const edits = [update("plain", { value: "a b", ttl: 5 }), update("hash", { value: { f: 1 } })];
     const [plain = "", hash] = changeStatements("redis", all, edits, description);
-    expect(await run(plain, "run")).toMatchObject({ committed: true });
+    expect(await run(plain, "run")).toMatchObject({ kind: "raw" });
     expect(cli("GET plain")).toBe('"a b"\n');
     expect(hash).toBe('# string: SET "hash" "{\\"f\\":1}"\n# hash: DEL "hash"\n# hash: HSET "hash" "f" "1"');
   });
@@ -280,7 +280,14 @@ describeWith("Redis", "a Redis database", () => {
     const affected = { kind: "affected", committed: false, elapsedMs };
     expect(await run("DEL list gone list")).toEqual({ ...affected, count: 1 });
     expect(await run("FLUSHDB")).toEqual({ ...affected, count: 12, tag: "FLUSH" });
-    expect(await run("SET n 1\nINCR n", "run")).toEqual({ ...affected, count: 3, committed: true });
+    expect(await run("SET n 1\nINCR n", "run")).toEqual({ kind: "raw", text: '[\n  "OK",\n  2\n]', elapsedMs });
+    expect(await run("LPOP list", "run")).toMatchObject({ kind: "raw", text: '"x"' });
+    expect(await run("ZCOUNT zset 0 9")).toMatchObject({ kind: "raw", text: "1" });
+  });
+
+  test("says of several commands that some may be done when one fails", async () => {
+    await expect(run("LPUSH list a\nINCR user:1", "run")).rejects.toThrow("redis: ERR value is not an integer");
+    expect(await run("INCR user:1", "run")).toMatch("redis: ERR value is not an integer");
   });
 
   const NO_DRY_RUN = expect.objectContaining({ committed: false, tag: "no dry run for this command" });

@@ -80,6 +80,7 @@ describeWith("SQLite", "a SQLite file", () => {
 
   test.each([
     [{ sort: { column: "score", direction: "desc" }, pageSize: 1, page: 1 }, [3]],
+    [{ sort: { column: "_rowid", direction: "desc" } }, [3, 2]],
     [{ search: "AN" }, [1]],
     [{ filters: [{ column: "score", op: "gt", value: "9" }] }, [2, 3]],
     [{ filters: [{ column: "team", op: "in", value: "1, 9007199254740993" }] }, [1, 2]],
@@ -88,6 +89,13 @@ describeWith("SQLite", "a SQLite file", () => {
   ])("finds the rows of %j", async (query, rowids) => {
     const { rows } = await openShop();
     expect((await rows("people", query)).slice(0, 2).map((row) => row["_rowid"])).toEqual(rowids);
+  });
+
+  test("sorts by a column's own collation", async () => {
+    const { rows, sql } = await openShop();
+    sql("CREATE TABLE fruit (name TEXT COLLATE NOCASE); INSERT INTO fruit VALUES ('banana'), ('Zebra'), ('Apple')");
+    const sorted = await rows("fruit", { sort: { column: "name", direction: "asc" } });
+    expect(sorted.map(({ name }) => name)).toEqual(["Apple", "banana", "Zebra"]);
   });
 
   test("gives and takes values of every kind unchanged", async () => {
@@ -187,8 +195,10 @@ describeWith("SQLite", "a SQLite file", () => {
     expect(await run(remove, "dryRun")).toEqual({ kind: "affected", count: 2, committed: false });
     expect(sql("SELECT count(*) FROM teams")).toBe("2\n");
     await run("CREATE TRIGGER last AFTER DELETE ON teams BEGIN SELECT 1; UPDATE people SET name = 'gone'; END");
-    expect(await run(remove)).toEqual({ kind: "affected", count: 2, committed: true });
+    expect(await run(remove)).toMatchObject({ rows: [{ n: 1 }, { n: "9007199254740993" }], total: 2 });
     expect(sql("SELECT count(*) FROM teams")).toBe("0\n");
+    expect(await run("VACUUM", "dryRun")).toMatchObject({ committed: false, tag: "statement" });
+    expect(await run("VACUUM")).toMatchObject({ committed: true });
     expect(sql("SELECT team, name FROM people WHERE team OR name <> 'gone'")).toBe("");
   });
 

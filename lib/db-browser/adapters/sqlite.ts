@@ -1,4 +1,4 @@
-import type { DbRow, DbRowIdentity, DbTableDescription } from "#shared/db-browser/types.ts";
+import type { DbRow, DbRowIdentity, DbSort, DbTableDescription } from "#shared/db-browser/types.ts";
 import { quoteIdentifier, quoteLiteral } from "../identifiers.ts";
 import { readNestedJson } from "./json-payload.ts";
 import type { SqlDialect } from "./predicates.ts";
@@ -35,7 +35,7 @@ export function createSqliteAdapter(path: string): DbAdapter {
       const page = joinSql(
         `SELECT ${sqliteProjection(description)} FROM ${quoteIdentifier(name, "table")}`,
         buildWhereClause(query, description.columns, DIALECT),
-        buildOrderByClause(query.sort, description.columns),
+        orderBy(quoteIdentifier(name, "table"), query.sort, description),
         `LIMIT ${query.pageSize + 1} OFFSET ${query.page * query.pageSize}`,
       );
       return read(`${page};`);
@@ -54,6 +54,13 @@ export function createSqliteAdapter(path: string): DbAdapter {
     console: (text, mode) => sqliteConsoleOp(path, text, mode),
     parseConsole: parseSqliteConsole,
   };
+}
+
+/** The bare name would mean the value that is selected, which has neither the column's collation nor its index. */
+function orderBy(table: string, sort: DbSort | null, { columns, identity }: DbTableDescription): string {
+  if (sort?.column === ROWID_COLUMN && identity?.kind === "rowid")
+    return `ORDER BY "rowid" ${sort.direction === "desc" ? "DESC" : "ASC"}`;
+  return buildOrderByClause(sort, columns, `${table}.`);
 }
 
 const CATALOG_SQL = `SELECT name AS name, type AS kind

@@ -52,6 +52,7 @@ export function engineErrorMessage(error: unknown): string {
     .map(cleanLine)
     .filter((line) => line !== "")
     .join("\n");
+  if (UNHEARD_ANSWER.test(said)) return "The search engine did not answer in time. It may still be working on it.";
   // What the engine itself says of a time-out tells more.
   if (/timed out|ETIMEDOUT|SIGTERM|SIGKILL/i.test(said) && !/^(?:ERROR|FATAL)/i.test(said))
     return "The query took too long and was cancelled.";
@@ -63,10 +64,16 @@ export function isHiddenWrite(error: unknown): boolean {
   return error instanceof ClientFailed && /cannot execute .+ in a read.only transaction/i.test(error.output);
 }
 
+/** The request was sent, and the client gave up on the answer or lost it. */
+const UNHEARD_ANSWER = /curl: \((?:18|28|52|56)\)/;
+
 /** The server ended without a word while it worked, maybe right after it had saved. */
 export function isCutOff(error: unknown): boolean {
   if (!(error instanceof ClientFailed) || /FATAL:/.test(error.output)) return false;
-  return /connection to server was lost|Lost connection to .*during query/i.test(error.output);
+  return (
+    UNHEARD_ANSWER.test(error.output) ||
+    /connection to server was lost|Lost connection to .*during query/i.test(error.output)
+  );
 }
 
 function cleanLine(line: string): string {

@@ -1,5 +1,6 @@
 import type { ParsedConsoleResult } from "#lib/db-browser/adapters/types.ts";
 import { connectionsFromServices, parseSqliteDiscovery, sqliteDiscoveryOp } from "#lib/db-browser/connections.ts";
+import { PartlyDone } from "#lib/db-browser/query-error.ts";
 import type { DbBrowserMethod, DbBrowserReply, DbBrowserRequest } from "#shared/db-browser/contract.ts";
 import { changeErrorMessage, engineErrorMessage, isCutOff, isHiddenWrite } from "./client-error.ts";
 import { CALL, FIRST_CALL, read, write } from "./client-run.ts";
@@ -28,6 +29,14 @@ class UnknownOutcome extends Error {}
 function failureOfChange(error: unknown, message: string): unknown {
   if (error instanceof NoAnswer) return error;
   return error instanceof ClientFailed && !isCutOff(error) ? new Error(message) : new UnknownOutcome(message);
+}
+
+function readAnswer<Answer>(read: () => Answer): Answer {
+  try {
+    return read();
+  } catch (error) {
+    throw error instanceof PartlyDone ? new UnknownOutcome(error.message) : error;
+  }
 }
 
 type Answers = {
@@ -126,7 +135,7 @@ export class LocalDatabaseBrowser {
       const op = adapter.console(text, mode);
       const start = performance.now();
       const parsed = await write(opened, op, FIRST_CALL).then(
-        (stdout) => adapter.parseConsole(stdout, text, mode),
+        (stdout) => readAnswer(() => adapter.parseConsole(stdout, text, mode)),
         (error) => {
           if (mode === "run") throw failureOfChange(error, engineErrorMessage(error));
           if (isHiddenWrite(error)) return WITHOUT_DRY_RUN;

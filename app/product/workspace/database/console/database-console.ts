@@ -36,6 +36,8 @@ export function useDatabaseConsole({ threadId, service, connection, onCommitted 
   const history = shallowRef<readonly string[]>([]);
   /** A write was sent for real, and its answer got lost. */
   const mayHaveRun = ref(false);
+  /** The result is the answer to a statement that was run for real. */
+  const isDone = ref(false);
   let asked: { text: string; mode: DbConsoleMode } | null = null;
 
   const loader = useLoader({
@@ -56,7 +58,8 @@ export function useDatabaseConsole({ threadId, service, connection, onCommitted 
       if (isPending && text.value.trim() !== asked!.text) return clearResult();
       result.value = answer.result;
       ranText.value = asked!.text;
-      if (asked!.mode === "run" && answer.result.kind === "affected" && answer.result.committed) onCommitted();
+      isDone.value = asked!.mode === "run";
+      if (isDone.value) onCommitted();
     },
     clear() {
       result.value = null;
@@ -78,6 +81,8 @@ export function useDatabaseConsole({ threadId, service, connection, onCommitted 
   const pendingWrite = computed(() => affected(false));
   /** The write is being done: its statement must stay in view until it has ended. */
   const committing = computed(() => state.value.status === "running" && pendingWrite.value !== null);
+  /** What was typed and never run is nowhere else. */
+  const hasUnrun = computed(() => text.value.trim() !== "" && !history.value.includes(text.value.trim()));
 
   function send(statement: string, mode: DbConsoleMode): void {
     asked = { text: statement, mode };
@@ -128,6 +133,8 @@ export function useDatabaseConsole({ threadId, service, connection, onCommitted 
     canRun,
     pendingWrite,
     committing,
+    hasUnrun,
+    isDone: computed(() => isDone.value),
     committedWrite: computed(() => affected(true)),
     mayHaveRun: computed(() => mayHaveRun.value),
     run,

@@ -1,7 +1,7 @@
 import { type MaintenanceReply, type MaintenanceTask, maintenanceTask } from "#ipc/maintenance.ts";
 import { completeEnvironment } from "#lib/agent-engines/login-shell.ts";
 import { parentChannel } from "#platform/child.ts";
-import { exportBackup } from "./backups/export-backup.ts";
+import { exportBackup, removeCutOffBackups } from "./backups/export-backup.ts";
 import { restoreBackup } from "./backups/restore-backup.ts";
 import { validateBackup } from "./backups/validate-backup.ts";
 import { sentenceOf } from "./base/sentence-of.ts";
@@ -26,6 +26,8 @@ async function run(task: MaintenanceTask): Promise<unknown> {
   switch (task.task) {
     case "exportBackup":
       return exportBackup(task);
+    case "removeCutOffBackups":
+      return removeCutOffBackups(task.destination).then(() => null);
     case "validateBackup":
       return validateBackup(task.source).then(() => null);
     case "restoreBackup":

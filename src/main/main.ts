@@ -31,7 +31,8 @@ import {
   withThreadLink,
 } from "./links/thread-link-router.ts";
 import { Maintenance } from "./maintenance/maintenance.ts";
-import { createRunTask } from "./maintenance/run-task.ts";
+import { MaintenanceTasks } from "./maintenance/maintenance-tasks.ts";
+import { QuitQuestion } from "./maintenance/quit-question.ts";
 import { AppDock } from "./presence/app-dock.ts";
 import { openAppTray } from "./presence/app-tray.ts";
 import { createOsNotifier } from "./presence/os-notifications.ts";
@@ -206,12 +207,14 @@ async function main(): Promise<void> {
     },
     log,
   });
-  const runTask = createRunTask(() =>
+  const tasks = new MaintenanceTasks(() =>
     platform.spawnController(join(appDir, "controller/maintenance.js"), [], {
       env: environment,
       name: "Tarnwick maintenance",
     }),
   );
+  const quitQuestion = new QuitQuestion({ tasks, message: (options) => platform.message(options), log });
+  const runTask = tasks.run;
   const backup = new BackupActions({ appVersion: platform.version, dataDir, maintenance, platform, runTask });
   const storage = new StorageActions({ controller: api, dataDir, maintenance, platform, runTask });
   const shared = {
@@ -270,6 +273,11 @@ async function main(): Promise<void> {
     log,
   });
   platform.onBeforeQuit((event) => {
+    if (quitQuestion.isNeeded) {
+      event.veto();
+      void quitQuestion.mayEnd().then((mayEnd) => mayEnd && platform.quit());
+      return;
+    }
     quitting = true;
     lifecycle.onBeforeQuit(event);
   });
@@ -287,6 +295,7 @@ async function main(): Promise<void> {
   updates = await loadUpdates({
     platform,
     env: process.env,
+    mayRestart: () => quitQuestion.mayEnd(),
     async beginRestart() {
       // The update closes the windows before anything else is asked to end.
       await storePages(windows.all());

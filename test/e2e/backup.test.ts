@@ -13,11 +13,11 @@ import { docker, removeContainersOf } from "#test/docker-engine.ts";
 import { describeWith } from "#test/machine.ts";
 import { createRepository } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
-import { createRunTask } from "../../src/main/maintenance/run-task.ts";
+import { MaintenanceTasks } from "../../src/main/maintenance/maintenance-tasks.ts";
 import { ControllerProcess } from "../../src/platform/loopback/controller-process.ts";
 
 const entry = join(import.meta.dirname, "../../src/controller/maintenance.ts");
-const runTask = createRunTask(
+const { run: runTask } = new MaintenanceTasks(
   () => new ControllerProcess({ entry, args: [], env: process.env, name: "Tarnwick test maintenance" }),
 );
 const engineId = "codex:gpt-5.5";

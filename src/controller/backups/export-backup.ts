@@ -31,9 +31,7 @@ export async function exportBackup(options: ExportOptions): Promise<MaintenanceR
   if (contains(dataDir, destination))
     throw new Error("Choose a backup destination outside Tarn Local’s app data folder.");
 
-  // What was cut off can be as large as all data, and Finder hides it.
-  for (const name of await readdir(destination))
-    if (PARTIAL.test(name)) await rm(join(destination, name), { recursive: true, force: true });
+  await removeCutOffBackups(destination);
   const id = `${new Date().toISOString().replace(/[:.]/g, "-")}-${randomUUID().slice(0, 8)}`;
   const staging = join(destination, `.tarn-backup-${id}.partial`);
   await mkdir(staging, { mode: 0o700 });
@@ -67,4 +65,10 @@ export async function exportBackup(options: ExportOptions): Promise<MaintenanceR
     await rm(staging, { recursive: true, force: true });
     throw error;
   }
+}
+
+/** What was cut off can be as large as all data, and Finder hides it. */
+export async function removeCutOffBackups(destination: string): Promise<void> {
+  for (const name of await readdir(destination))
+    if (PARTIAL.test(name)) await rm(join(destination, name), { recursive: true, force: true });
 }

@@ -3,11 +3,12 @@ import type { MaintenanceTask } from "#ipc/maintenance.ts";
 import type { Platform } from "#platform/types.ts";
 import { WorkerRequestError } from "../controller-client/worker-request-error.ts";
 import { Maintenance } from "../maintenance/maintenance.ts";
-import type { RunTask } from "../maintenance/run-task.ts";
+import type { RunTask } from "../maintenance/maintenance-tasks.ts";
 import { BackupActions } from "./backup-actions.ts";
 
 const RESULTS = {
   exportBackup: { path: "/disk/Tarn-Local-1", leftOut: 2 },
+  removeCutOffBackups: null,
   validateBackup: null,
   restoreBackup: { previousPath: "/old" },
   reclaimWorkspace: null,

@@ -1,7 +1,7 @@
 import type { OperationReply } from "#ipc/operations.ts";
 import type { Platform } from "#platform/types.ts";
 import { ControllerBusy, type Maintenance } from "../maintenance/maintenance.ts";
-import type { RunTask } from "../maintenance/run-task.ts";
+import type { RunTask } from "../maintenance/maintenance-tasks.ts";
 
 type BackupOptions = {
   dataDir: string;
@@ -37,7 +37,7 @@ export class BackupActions {
         type: "info",
         message: "Export a backup and restart Tarn Local?",
         detail:
-          "Finish active work first. The backup includes local history and saved workspace files. Saved connection credentials, generated environment files, external project folders and environment databases are excluded. This backup is unencrypted; project files and transcripts may contain secrets. Tarn Local restarts when finished.",
+          "Agents at work go on, and their work is in the backup as it stood. The backup includes local history and saved workspace files. Saved connection credentials, generated environment files, external project folders and environment databases are excluded. This backup is unencrypted; project files and transcripts may contain secrets. Tarn Local restarts when finished, unless agents are at work.",
         button: "Export and restart",
       });
       if (!isConfirmed) return { cancelled: true };

@@ -3,7 +3,7 @@ import type { StorageWorkspace } from "#ipc/storage.ts";
 import type { Platform } from "#platform/types.ts";
 import { WorkerRequestError } from "../controller-client/worker-request-error.ts";
 import { Maintenance } from "../maintenance/maintenance.ts";
-import type { RunTask } from "../maintenance/run-task.ts";
+import type { RunTask } from "../maintenance/maintenance-tasks.ts";
 import { StorageActions } from "./storage-actions.ts";
 
 const ID = "7e0a5fa4-8b3c-4f0e-9d63-2f3a1c7e5b10";

@@ -3,7 +3,7 @@ import type { StorageUsage, StorageWorkspace } from "#ipc/storage.ts";
 import type { Platform } from "#platform/types.ts";
 import type { ControllerApi } from "../controller-api/controller-api.ts";
 import type { Maintenance } from "../maintenance/maintenance.ts";
-import type { RunTask } from "../maintenance/run-task.ts";
+import type { RunTask } from "../maintenance/maintenance-tasks.ts";
 
 type StorageOptions = {
   dataDir: string;

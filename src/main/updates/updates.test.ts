@@ -15,6 +15,7 @@ async function installed(env: NodeJS.ProcessEnv = {}) {
   } satisfies Updater;
   const loadUpdater = vi.fn(async (_feed?: string) => updater);
   const steps = {
+    mayRestart: vi.fn(async () => true),
     beginRestart: vi.fn(async () => {}),
     cancelRestart: vi.fn(async () => {}),
     onChange: vi.fn(),
@@ -50,10 +51,13 @@ test("menus tell how far an update is, and offer what can be done next", async (
 });
 
 test("a restart leaves the agents at work, happens once, and is taken back when the installation fails", async () => {
-  const { updates, updater, say, beginRestart, cancelRestart } = await installed();
+  const { updates, updater, say, mayRestart, beginRestart, cancelRestart } = await installed();
   expect(await updates.restart()).toBe(false);
   say({ kind: "downloaded", version: "1.2.0" });
   expect(readyUpdate(updates.status)).toEqual({ ready: true, version: "1.2.0" });
+  mayRestart.mockResolvedValueOnce(false);
+  expect(await updates.restart()).toBe(false);
+  expect(beginRestart).not.toHaveBeenCalled();
   const accepted = Promise.withResolvers<void>();
   beginRestart.mockReturnValueOnce(accepted.promise);
   const restarts = Promise.all([updates.restart(), updates.restart()]);
@@ -83,7 +87,14 @@ test.each([
 });
 
 test("a build that is not installed, or has no feed, goes without updates", async () => {
-  const steps = { beginRestart: vi.fn(), cancelRestart: vi.fn(), onChange: vi.fn(), log: vi.fn(), env: {} };
+  const steps = {
+    mayRestart: vi.fn(),
+    beginRestart: vi.fn(),
+    cancelRestart: vi.fn(),
+    onChange: vi.fn(),
+    log: vi.fn(),
+    env: {},
+  };
   const loadUpdater = vi.fn(() => Promise.reject(new Error("no feed")));
   expect(await loadUpdates({ platform: {}, ...steps })).toBeNull();
   expect(await loadUpdates({ platform: { loadUpdater }, ...steps })).toBeNull();

@@ -6,6 +6,8 @@ const RECHECK_MS = 6 * 60 * 60 * 1_000;
 
 export type UpdatesOptions = {
   updater: Updater;
+  /** Whether nothing is under way that a restart would cut off, or the person wants it all the same. */
+  mayRestart(): Promise<boolean>;
   /** Has the controller leave the agents at work when it closes, and take that back. */
   beginRestart(): Promise<void>;
   cancelRestart(): Promise<void>;
@@ -49,6 +51,10 @@ export class Updates {
   async restart(): Promise<boolean> {
     if (this.#isRestarting || this.#status?.kind !== "downloaded") return false;
     this.#isRestarting = true;
+    if (!(await this.#options.mayRestart())) {
+      this.#isRestarting = false;
+      return false;
+    }
     await this.#options.beginRestart();
     // The installation may have failed meanwhile, which took the restart back.
     if (!this.#isRestarting) return false;

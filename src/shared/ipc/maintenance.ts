@@ -11,6 +11,8 @@ export const maintenanceTask = z.discriminatedUnion("task", [
     /** The controller is at work on the data, and so may agents be. */
     isInUse: z.boolean(),
   }),
+  /** What was copied there of backups that did not come to their end. */
+  z.strictObject({ task: z.literal("removeCutOffBackups"), destination: z.string() }),
   z.strictObject({ task: z.literal("validateBackup"), source: z.string() }),
   z.strictObject({ task: z.literal("restoreBackup"), dataDir: z.string(), source: z.string() }),
   z.strictObject({ task: z.literal("reclaimWorkspace"), dataDir: z.string(), workspaceId: uuidSchema }),
@@ -25,6 +27,7 @@ export const maintenanceResults = {
     /** How many files and links of threads no restore would take. */
     leftOut: z.int().min(0),
   }),
+  removeCutOffBackups: z.null(),
   validateBackup: z.null(),
   restoreBackup: z.strictObject({ previousPath: z.string() }),
   reclaimWorkspace: z.strictObject({

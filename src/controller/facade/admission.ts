@@ -1,7 +1,8 @@
 import { CONTROLLER_CLOSE_MS } from "#ipc/quit-budget.ts";
 import type { Log } from "#lib/log.ts";
-import { inTime } from "#shared/waiting.ts";
+import { inTime, unlessAborted } from "#shared/waiting.ts";
 
+const CLOSING = "The local controller is closing.";
 export const COPY_INTERRUPTED =
   "Tarnwick closed while copying the folder. The source was not changed; it will be copied again.";
 
@@ -44,7 +45,7 @@ export class Admission {
 
   /** Refuses new work once the close has begun. Work that waits for nothing needs no more than this. */
   assertOpen(): void {
-    if (this.isClosing) throw new Error("The local controller is closing.");
+    if (this.isClosing) throw new Error(CLOSING);
   }
 
   /** Runs an operation that the close will wait for. Call it before the operation's first wait. */
@@ -57,6 +58,14 @@ export class Admission {
     } finally {
       this.#flights.delete(flight);
     }
+  }
+
+  /** Runs what only looks at things, and may take minutes for that. The close cuts it off. */
+  async look<Result>(action: () => Promise<Result>): Promise<Result> {
+    this.assertOpen();
+    return unlessAborted(action(), this.interrupt, () => {
+      throw new Error(CLOSING);
+    });
   }
 
   /**

@@ -131,6 +131,11 @@ export class Controller {
     return this.#admission.admit(action);
   }
 
+  /** Runs what only looks at things, and may take minutes for that. The close cuts it off. */
+  look<Result>(action: () => Promise<Result>): Promise<Result> {
+    return this.#admission.look(action);
+  }
+
   /** Adds a step to the close. It must not wait for admitted operations, which end side by side with it. */
   registerCloser(name: string, close: () => unknown): void {
     this.#admission.registerCloser(name, close);

@@ -15,6 +15,6 @@ export const installationOperations = {
     return null;
   }),
   storageUsage: entry(noInput, (controller, _input, execution) =>
-    controller.admit(() => storageUsage(controller.database, execution?.runtime.dockerRoom())),
+    controller.look(() => storageUsage(controller.database, execution?.runtime.dockerRoom())),
   ),
 } satisfies OperationEntries;

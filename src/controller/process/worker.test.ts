@@ -116,6 +116,14 @@ test("while a close is under way the closing controller answers, and both closes
   });
 });
 
+test("neither maintenance nor a quit waits for what only measures", async () => {
+  const runtime = { dockerRoom: () => new Promise<never>(() => {}) } as unknown as Execution["runtime"];
+  const worker = await serve({ startExecution: () => fakeExecution({ runtime }) });
+  const measured = worker.run("storageUsage");
+  expect(await worker.run("maintenanceShutdown")).toMatchObject({ ok: true });
+  expect(await measured).toMatchObject({ ok: false, error: "The local controller is closing." });
+});
+
 test("maintenance waits for operations and the run side, and then checks that nothing writes any more", async () => {
   const busy = "Wait for current operations to finish before backing up or restoring app data.";
   const prepareBackupShutdown = vi.fn<Execution["prepareBackupShutdown"]>();

@@ -66,6 +66,9 @@ type MessageLoopOptions = {
   execution: Execution | null;
 };
 
+/** It only measures, for up to some minutes, and holds up nothing. */
+const MEASURING: ControllerOperation = "storageUsage";
+
 /** Answers main's messages in the order in which their work ends. */
 class MessageLoop {
   readonly #options: MessageLoopOptions;
@@ -111,13 +114,14 @@ class MessageLoop {
   async #run(operation: ControllerOperation, input: unknown): Promise<ControllerReply> {
     const { controller, execution } = this.#options;
     const start = Date.now();
-    this.#inFlight += 1;
+    const counts = operation === MEASURING ? 0 : 1;
+    this.#inFlight += counts;
     try {
       return { ok: true, value: await run(controller, operation, input, execution) };
     } catch (error) {
       return failureReply(operation, error);
     } finally {
-      this.#inFlight -= 1;
+      this.#inFlight -= counts;
       if (this.#logsTiming) process.stderr.write(`[op] ${operation} t=${start} ${Date.now() - start}ms\n`);
     }
   }

@@ -11,6 +11,9 @@ export const PROTECTED_FOLDER =
 
 const IN_CLOUD = "A file is in iCloud and does not come from there now. Have Finder download it, then try again.";
 
+const DAMAGED =
+  "The database with your threads is damaged. Go to Settings → Backups to restore a backup. The damaged data is kept beside it.";
+
 /** By what the system and SQLite call them. */
 const DISK_PROBLEMS: Record<string | number, string> = {
   ENOSPC: DISK_FULL,
@@ -18,6 +21,8 @@ const DISK_PROBLEMS: Record<string | number, string> = {
   EROFS: READ_ONLY,
   13: DISK_FULL,
   8: READ_ONLY,
+  11: DAMAGED,
+  26: DAMAGED,
   // No room for the file that lies beside an open database.
   4874: DISK_FULL,
 };

@@ -2,7 +2,6 @@ import { randomUUID } from "node:crypto";
 import { chmod, realpath } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { ensureOwnedDirectory, lstatIfPresent, syncDirectory } from "../base/paths.ts";
-import { explained } from "../base/sentence-of.ts";
 import { Connection } from "./connection.ts";
 import { backUpBeforeMigration, migrationBackups } from "./migration-backup.ts";
 import { migrations } from "./migrations/list.ts";
@@ -29,8 +28,6 @@ const INDEXES = `
   CREATE INDEX IF NOT EXISTS wiki_pages_links ON wiki_pages(space_id, outgoing_links_json, updated_at, path, title);
 `;
 
-const DAMAGED =
-  "The database with your threads is damaged. Go to Settings → Backups to restore a backup. The damaged data is kept beside it.";
 const SQLITE_CORRUPT = 11;
 const SQLITE_NOTADB = 26;
 
@@ -114,7 +111,7 @@ export class Database {
       return database;
     } catch (error) {
       afterFailure(() => database.close());
-      throw isDamage(error) ? explained(error, DAMAGED) : error;
+      throw error;
     }
   }
 

@@ -4,6 +4,7 @@ import { parseSummary } from "../summary/parse-summary.ts";
 import { summarizeInParts } from "../summary/summarize-in-parts.ts";
 import { SUMMARIZER_INSTRUCTIONS } from "../summary/summary-prompt.ts";
 import type { Driver, Turn } from "./driver.ts";
+import { recordedAnswer } from "./recorded-answer.ts";
 
 export type SummarizeOptions = {
   driver: Pick<Driver, "answer">;
@@ -33,12 +34,11 @@ export async function summarize(slice: HistoryMessage[], options: SummarizeOptio
       reason = failure;
     },
     summarize: (request) =>
-      summarizeInParts({ ...request, contextWindow }, async (prompt) => {
-        const { text, tokens } = await driver.answer({ instructions: SUMMARIZER_INSTRUCTIONS, prompt }, signal);
-        const call = { callId: randomUUID(), revision: 1, status: "complete", role: "summarizer" };
-        turn.record({ kind: "modelCall", writeId: call.callId, payload: { ...call, engineId, model, tokens } });
-        return text;
-      }),
+      summarizeInParts({ ...request, contextWindow }, (prompt) =>
+        recordedAnswer({ engineId, model, record: turn.record, role: "summarizer", signal }, prompt, () =>
+          driver.answer({ instructions: SUMMARIZER_INSTRUCTIONS, prompt }, signal),
+        ),
+      ),
   });
   signal.throwIfAborted();
   const summary = message?.text.slice(SUMMARY_PREFIX.length);

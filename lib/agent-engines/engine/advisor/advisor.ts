@@ -8,6 +8,7 @@ import { AddedPrompts } from "../agents/added-prompts.ts";
 import { WorkLog } from "../agents/work-log.ts";
 import type { Turn } from "../driver.ts";
 import { driverOf } from "../drivers.ts";
+import { recordedAnswer } from "../recorded-answer.ts";
 import { RunningWork } from "../running-work.ts";
 import { NO_STEERING } from "../steering.ts";
 import type { ToolRun } from "../tool-run.ts";
@@ -83,18 +84,11 @@ export class Advisor {
     const { engineId, model, inspectCode } = descriptor;
     const payload = workerPayload(run.payload, descriptor, "explore");
     const driver = await driverOf({ payload, environment: run.environment, log: run.log });
-    const record = (payload: Record<string, unknown>) => {
-      turn.record({
-        kind: "modelCall",
-        writeId: randomUUID(),
-        payload: { ...payload, engineId, model, role: "advisor" },
-      });
-    };
+    const role = "advisor";
     if (!inspectCode) {
       const question = { instructions: text("advisor"), prompt: this.#prompt() };
-      const { text: answer, tokens } = await driver.answer(question, signal);
-      record({ callId: randomUUID(), revision: 1, status: "complete", tokens });
-      return answer;
+      const helper = { engineId, model, record: turn.record, role, signal } as const;
+      return recordedAnswer(helper, question.prompt, () => driver.answer(question, signal));
     }
     await using ending = new AsyncDisposableStack();
     const end = await driver.lead(
@@ -113,7 +107,8 @@ export class Advisor {
         resume: undefined,
         steering: NO_STEERING,
         emit() {},
-        record: ({ payload }) => record(payload),
+        record: ({ payload, writeId }) =>
+          turn.record({ kind: "modelCall", writeId, payload: { ...payload, engineId, model, role } }),
         remember() {},
       },
       signal,

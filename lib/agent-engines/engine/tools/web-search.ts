@@ -1,10 +1,10 @@
-import { randomUUID } from "node:crypto";
 import type { ToolSet } from "ai";
 import { z } from "zod";
 import { runEngineFamily } from "#shared/engines/engine-id.ts";
 import type { ChatProvider } from "#shared/engines/provider-catalog.ts";
 import { runCliOneShotTurn } from "../../one-shot/run-one-shot.ts";
 import type { HelperAnswer } from "../driver.ts";
+import { recordedAnswer } from "../recorded-answer.ts";
 import { type ToolBody, type Toolkit, textResult, toolBody } from "./toolkit.ts";
 
 const LIMITS = { silenceMs: 120_000, maxWallMs: 300_000 };
@@ -42,10 +42,9 @@ export function webSearchTool(kit: Toolkit): ToolBody {
       const searcher = (await ownProvider(kit)) ?? readyAgent(kit);
       if (!searcher) throw new Error("Web search needs a signed-in agent or an API key.");
       const { engineId, model } = searcher;
-      const { text, ...used } = await searcher.search(asked.join("\n"), signal);
-      const call = { callId: randomUUID(), revision: 1, status: "complete", role: "webSearch" };
-      kit.record({ kind: "modelCall", writeId: call.callId, payload: { ...call, engineId, model, ...used } });
-      return textResult(text);
+      const prompt = asked.join("\n");
+      const helper = { engineId, model, record: kit.record, role: "webSearch", signal } as const;
+      return textResult(await recordedAnswer(helper, prompt, () => searcher.search(prompt, signal)));
     },
   });
 }

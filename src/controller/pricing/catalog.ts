@@ -173,7 +173,7 @@ export class PriceCatalog {
 
   /** What the maker of a run's model asks for it, or asked for it at that time; null when that is not known. */
   rates({ engineId, model, recordedAt }: UsedModel): ModelRates | null {
-    const key = JSON.stringify([engineId, model]);
+    const key = `${engineId}\n${model}`;
     const now = () => this.#current(key);
     return recordedAt === undefined ? now() : this.#book.rates(key, recordedAt, now);
   }
@@ -181,7 +181,7 @@ export class PriceCatalog {
   #current(key: string): ModelRates | null {
     let rates = this.#found.get(key);
     if (rates === undefined) {
-      const [engineId, model] = JSON.parse(key);
+      const [engineId, model] = key.split("\n") as [string, string];
       rates = this.#modelOf(engineId, model)?.metadata.cost ?? null;
       this.#found.set(key, rates);
     }

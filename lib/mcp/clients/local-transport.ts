@@ -22,7 +22,7 @@ export class LocalTransport implements Transport {
   readonly #failed: (error: Error) => void;
   readonly #unread = new ReadBuffer({ maxBufferSize: MAX_RECEIVED });
   #received = 0;
-  #child: ChildProcessByStdio<Writable, Readable, null> | null = null;
+  #child: ChildProcessByStdio<Writable, Readable, Readable | null> | null = null;
 
   /** `failed` hears that no answer can come any more. */
   constructor(server: LocalMcpServer, failed: (error: Error) => void) {
@@ -31,18 +31,19 @@ export class LocalTransport implements Transport {
   }
 
   async start(): Promise<void> {
-    const { command, cwd, environment } = this.#server;
+    const { command, cwd, environment, hear } = this.#server;
     const [program, ...args] = command;
     if (!program) throw new Error("local MCP server has empty command");
     const child = spawn(program, args, {
       cwd,
       env: environment,
-      // Its messages for developers may hold what is secret.
-      stdio: ["pipe", "pipe", "ignore"],
+      // Its messages for developers may hold what is secret: they are for the person's own eyes, or nobody's.
+      stdio: ["pipe", "pipe", hear ? "pipe" : "ignore"],
       // The leader of a group of its own: the server itself is often started by another program.
       detached: true,
-    });
+    }) as ChildProcessByStdio<Writable, Readable, Readable | null>;
     this.#child = child;
+    child.stderr?.on("error", () => {}).on("data", (piece: Buffer) => hear?.(piece.toString()));
     for (const pipe of [child.stdin, child.stdout]) pipe.on("error", () => {});
     child.stdout.on("data", (piece: Buffer) => this.#take(piece));
     await once(child, "spawn").catch((error) => {
@@ -87,6 +88,8 @@ export class LocalTransport implements Transport {
       try {
         const message = this.#unread.readMessage();
         if (!message) return;
+        // It may go on for many calls.
+        this.#received = 0;
         this.onmessage?.(message);
       } catch {
         // Some servers also write for people there.

@@ -9,6 +9,7 @@ import { inTime } from "#shared/waiting.ts";
 import type { CachedTool } from "./cached-tool.ts";
 import { LocalTransport } from "./local-transport.ts";
 import type { LocalMcpServer, RemoteMcpServer } from "./server.ts";
+import { NotServed } from "./server.ts";
 import { watchedFetch } from "./watched-fetch.ts";
 
 const VERSION = "2.0.0";
@@ -46,23 +47,47 @@ const toolResult = z.looseObject({
 });
 export type McpToolResult = { content: unknown[]; isError?: boolean; structuredContent?: unknown };
 
-/** Speaks with a server for one listing or one call. */
+/** In this time a server hears that a call was cancelled. */
+const CANCEL_MS = 1_000;
+
+/** Speaks with a server. */
 export class ServerClient implements AsyncDisposable {
   readonly #client: Client;
   readonly #transport: Transport;
   readonly #secrets: readonly string[];
   readonly #lost = Promise.withResolvers<never>();
+  readonly #cancels = new Set<Promise<void>>();
+  #isSpent = false;
 
   /** `name` is how the server knows what it is asked for. No failure tells the `secrets`, also where the server does. */
   constructor(name: string, open: (failed: (error: Error) => void) => Transport, secrets: readonly string[] = []) {
     this.#secrets = secrets;
     this.#client = new Client({ name, version: VERSION }, { capabilities: {} });
-    this.#transport = open(this.#lost.reject);
+    this.#transport = open((error) => {
+      this.#isSpent = true;
+      this.#lost.reject(error);
+    });
     this.#lost.promise.catch(() => {});
+    const send = this.#transport.send.bind(this.#transport);
+    this.#transport.send = (message, options) => {
+      const sent = send(message, options);
+      if ("method" in message && message.method === "notifications/cancelled") this.#cancels.add(sent.catch(() => {}));
+      return sent;
+    };
   }
 
-  connect(ms: number): Promise<void> {
-    return this.#step("connect", ms, () => this.#client.connect(this.#transport));
+  /** The server has ended, or may still work at something for which nobody waits. */
+  get isSpent(): boolean {
+    return this.#isSpent;
+  }
+
+  async connect(ms: number): Promise<void> {
+    try {
+      await this.#step("connect", ms, () => this.#client.connect(this.#transport));
+    } catch (error) {
+      this.#isSpent = true;
+      throw error;
+    }
   }
 
   listTools(ms: number): Promise<CachedTool[]> {
@@ -81,33 +106,45 @@ export class ServerClient implements AsyncDisposable {
     });
   }
 
-  callTool(name: string, args: Record<string, unknown>, ms: number): Promise<McpToolResult> {
-    return this.#step(`callTool(${name})`, ms, async () => {
+  /** The server is told when the signal aborts, or the time is over. */
+  callTool(name: string, args: Record<string, unknown>, ms: number, signal?: AbortSignal): Promise<McpToolResult> {
+    const late = new AbortController();
+    const stop = signal ? AbortSignal.any([signal, late.signal]) : late.signal;
+    stop.addEventListener("abort", () => {
+      this.#isSpent = true;
+    });
+    const call = async () => {
       const params = { name, arguments: args };
       const { content, isError, structuredContent } = await this.#client.request(
         { method: "tools/call", params },
         toolResult,
+        { signal: stop, timeout: 2 * ms },
       );
       return {
         content,
         ...(isError != null && { isError: Boolean(isError) }),
         ...(structuredContent != null && { structuredContent }),
       };
-    });
+    };
+    return this.#step(`callTool(${name})`, ms, call, () => late.abort());
   }
 
   async [Symbol.asyncDispose](): Promise<void> {
+    if (this.#cancels.size > 0) await inTime(Promise.all(this.#cancels), CANCEL_MS, () => {});
     // A program that could not be started has nothing to end.
     await this.#client.close().catch(() => {});
     await this.#transport.close().catch(() => {});
   }
 
-  async #step<Result>(name: string, ms: number, work: () => Promise<Result>): Promise<Result> {
+  async #step<Result>(name: string, ms: number, work: () => Promise<Result>, giveUp = () => {}): Promise<Result> {
     try {
       return await inTime(Promise.race([work(), this.#lost.promise]), ms, () => {
+        this.#isSpent = true;
+        giveUp();
         throw new Error(`${name} timed out after ${ms}ms`);
       });
     } catch (error) {
+      if (error instanceof NotServed) throw error;
       const message = cutText(error instanceof Error ? error.message : String(error), MAX_FAILURE);
       throw new Error(this.#secrets.reduce(redactKeyEcho, message));
     }

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { createServer } from "node:http";
@@ -7,10 +8,12 @@ import { text } from "node:stream/consumers";
 import { McpServer } from "@modelcontextprotocol/sdk/server/mcp.js";
 import { SSEServerTransport } from "@modelcontextprotocol/sdk/server/sse.js";
 import { StreamableHTTPServerTransport } from "@modelcontextprotocol/sdk/server/streamableHttp.js";
+import type { FetchLike } from "@modelcontextprotocol/sdk/shared/transport.js";
 import { expect, onTestFinished, test } from "vitest";
 import { isAlive } from "#test/is-alive.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { localMcpFetch } from "../../network/no-redirect-fetch.ts";
+import { RunClients } from "./run-clients.ts";
 import { localClient, remoteClients } from "./server-client.ts";
 import { callServerTool, listToolsForServer } from "./server-tools.ts";
 
@@ -18,6 +21,13 @@ const PROGRAM = join(import.meta.dirname, "../../../test/support/local-mcp-serve
 const TOO_MUCH = "x".repeat(50_000_000);
 
 type Answer = (request: IncomingMessage, response: ServerResponse) => unknown;
+
+/** A run that calls, and waits until the signal aborts. */
+const calling = ({ fetch: base = fetch as FetchLike, signal = new AbortController().signal } = {}) => ({
+  fetch: base,
+  runClients: new RunClients(),
+  run: { runId: "run", signal },
+});
 
 /** A server that answers so, with what it was asked. */
 async function serve(answer: Answer) {
@@ -80,7 +90,9 @@ test.each([
 ])("a server that speaks %s is listed and called", async (_, answer) => {
   const { fetch, remote } = await serve(answer);
   expect(await listToolsForServer(remote, fetch)).toEqual([{ name: "look", inputSchema: expect.anything() }]);
-  expect(await callServerTool(remote, "look", {}, fetch)).toEqual({ content: [{ type: "text", text: "Hats" }] });
+  expect(await callServerTool(remote, "look", {}, calling({ fetch }))).toEqual({
+    content: [{ type: "text", text: "Hats" }],
+  });
 });
 
 test.each<[string, Answer, RegExp]>([
@@ -111,7 +123,7 @@ test.each<[string, Answer, RegExp]>([
       return answer(request, response);
     }),
   );
-  await expect(callServerTool(remote, "look", {}, fetch)).rejects.toThrow(message);
+  await expect(callServerTool(remote, "look", {}, calling({ fetch }))).rejects.toThrow(message);
   expect(calls).toEqual(["/mcp"]);
 });
 
@@ -173,8 +185,66 @@ test("a program gets no variables of ours, and ends with all that it started", a
   const script = `sleep 1000 & echo $! >$TOLD; env >>$TOLD; "${process.execPath}" "${PROGRAM}" look; exit`;
   const environment = { PATH: process.env["PATH"]!, TOLD: told };
   const server = { type: "local" as const, command: ["sh", "-c", script], environment };
-  expect(await callServerTool(server, "look", {}, fetch)).toMatchObject({ content: [{ type: "text" }] });
+  const run = calling();
+  expect(await callServerTool(server, "look", {}, run)).toMatchObject({ content: [{ type: "text" }] });
   const [pid, ...variables] = (await readFile(told, "utf8")).trim().split("\n");
   expect(variables.map((variable) => variable.split("=")[0]).sort()).toEqual(["PATH", "PWD", "TOLD"]);
+  run.runClients.endRun("run");
   await expect.poll(() => isAlive(Number(pid))).toBe(false);
+});
+
+/** Counts its calls, and tells its process. A call that is to wait is never answered, and leaves a file. */
+const COUNTING = `let calls = 0;
+  require("readline").createInterface({ input: process.stdin }).on("line", (line) => {
+    const { id, method, params } = JSON.parse(line);
+    const hello = { protocolVersion: "2025-06-18", capabilities: {}, serverInfo: { name: "", version: "" } };
+    const result = method === "tools/call" ? { content: [process.pid, ++calls] } : hello;
+    if (params?.name === "wait") require("fs").writeFileSync(process.env.ASKED, "");
+    else if (id !== undefined) console.log(JSON.stringify({ jsonrpc: "2.0", id, result }));
+  });
+  setInterval(() => {}, 1000);`;
+
+test("a program keeps for a run what it had at the last call, until the run ends or a call is given up", async () => {
+  const ASKED = join(await temporaryFolder(), "asked");
+  const server = { type: "local" as const, command: [process.execPath, "-e", COUNTING], environment: { ASKED } };
+  const run = calling();
+  const count = async (of = run) => (await callServerTool(server, "count", {}, of)).content as [number, number];
+  const [pid, first] = await count();
+  const other = await count({ ...run, run: { ...run.run, runId: "other" } });
+  expect([first, await count(), other[1]]).toEqual([1, [pid, 2], 1]);
+
+  const gone = new AbortController();
+  const waiting = callServerTool(server, "wait", {}, { ...run, run: { runId: "run", signal: gone.signal } });
+  waiting.catch(() => {});
+  await expect.poll(() => existsSync(ASKED)).toBe(true);
+  gone.abort();
+  await expect(waiting).rejects.toThrow();
+  await expect.poll(() => isAlive(pid)).toBe(false);
+  expect(await count()).toEqual([expect.any(Number), 1]);
+  run.runClients.endAll();
+  await expect.poll(() => isAlive(other[0])).toBe(false);
+});
+
+test("a remote server hears that a call was cancelled", async () => {
+  const methods: string[] = [];
+  const gone = new AbortController();
+  const { fetch, remote } = await serve(async (request, response) => {
+    const body = request.method === "POST" ? JSON.parse(await text(request)) : undefined;
+    methods.push(body?.method);
+    if (body?.method === "tools/call") return gone.abort();
+    const transport = new StreamableHTTPServerTransport({});
+    await shop().connect(transport);
+    await transport.handleRequest(request, response, body);
+  });
+  await expect(callServerTool(remote, "look", {}, calling({ fetch, signal: gone.signal }))).rejects.toThrow();
+  expect(methods).toContain("notifications/cancelled");
+});
+
+test.each([
+  [401, "text/plain", "The server does not accept the sign-in. Connect it again."],
+  [403, "text/plain", "The server refused access."],
+  [200, "text/html; charset=utf-8", "A web page answers at this address, and no MCP server."],
+])("an answer %i of %s is told in words", async (status, type, message) => {
+  const { fetch, remote } = await serve((_, response) => response.writeHead(status, { "content-type": type }).end("x"));
+  await expect(listToolsForServer(remote, fetch)).rejects.toThrow(message);
 });

@@ -1,5 +1,5 @@
 import type { FetchLike } from "@modelcontextprotocol/sdk/shared/transport.js";
-import { MAX_RECEIVED, TooMuchReceived } from "./server.ts";
+import { MAX_RECEIVED, NotServed, TooMuchReceived } from "./server.ts";
 
 /**
  * Tells when the server can't be listened to any more: it sent too much, or broke an answer off. The client library
@@ -13,8 +13,17 @@ export function watchedFetch(
   return async (url, init) => {
     const response = await base(url, init);
     const { headers, status, statusText } = response;
+    const method = init?.method ?? "GET";
+    let isWanted = method === answersTo;
+    const isPage = isWanted && response.ok && headers.get("content-type")?.startsWith("text/html");
+    // The library would tell them in its own words, or try on.
+    if (isPage || ([401, 403].includes(status) && (isWanted || method === "POST"))) {
+      await response.body?.cancel();
+      const error = new NotServed(status);
+      failed(error);
+      throw error;
+    }
     if (!response.body) return response;
-    let isWanted = (init?.method ?? "GET") === answersTo;
     const counted = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
       transform(bytes, controller) {
         received += bytes.byteLength;

@@ -41,7 +41,7 @@ test.each([
 
 test("keeps what the provider does not renew", async () => {
   const renewed = await requestMcpTokenRefresh(credential, async () =>
-    Response.json({ access_token: "new", expires_in: 3600.5 }),
+    Response.json({ access_token: "new", refresh_token: null, expires_in: 3600.5 }),
   );
   expect(renewed).toEqual({ ...credential, accessToken: "new", expiresAt: expect.any(Number) });
   expect(Number.isInteger(renewed.expiresAt)).toBe(true);

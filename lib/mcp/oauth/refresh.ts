@@ -31,9 +31,9 @@ const NOT_SENT = /^(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|UND_ERR_CONNECT_TIMEOUT)$|C
 const secret = z.string().min(1).max(MCP_LIMITS.secret);
 const renewedTokens = z.object({
   access_token: secret,
-  refresh_token: secret.optional(),
+  refresh_token: secret.nullish(),
   // Some providers send it as a text.
-  expires_in: z.coerce.number().optional(),
+  expires_in: z.coerce.number().nullish(),
 });
 
 export type RenewableCredential = RemoteMcpCredential & Record<"clientId" | "refreshToken" | "tokenEndpoint", string>;
@@ -64,8 +64,10 @@ function canRefreshMcpToken(payload: McpCredentialPayload): payload is Renewable
   return payload.kind === "remote" && Boolean(payload.refreshToken && payload.tokenEndpoint && payload.clientId);
 }
 
-export function needsMcpTokenRefresh(payload: McpCredentialPayload): payload is RenewableCredential {
+/** `refused` is a token that the server takes no more, whatever its provider said. */
+export function needsMcpTokenRefresh(payload: McpCredentialPayload, refused?: string): payload is RenewableCredential {
   if (!canRefreshMcpToken(payload)) return false;
+  if (refused !== undefined && payload.accessToken === refused) return true;
   return !payload.expiresAt || payload.expiresAt <= Date.now() / 1_000 + MCP_TOKEN_REFRESH_BUFFER_S;
 }
 
@@ -129,6 +131,6 @@ function recognized(oauthError = ""): string {
 }
 
 /** When a token ends that lives this long, in whole seconds since 1970. */
-export function expiryAfter(seconds: number | undefined): number | undefined {
+export function expiryAfter(seconds: number | null | undefined): number | undefined {
   return seconds ? Math.floor(Date.now() / 1_000 + seconds) : undefined;
 }

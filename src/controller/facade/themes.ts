@@ -36,7 +36,7 @@ type ThemesOptions = {
  */
 export function themes({ stores, startersDir, ...others }: ThemesOptions) {
   const { admission, listeners, log } = others;
-  const { goals, pricing, projects, runs, settings, usage } = stores;
+  const { goals, mcpServers, pricing, projects, runs, settings, usage } = stores;
   const claims = new SourceClaims(projects);
   const folders = new ProjectFolders({ ...stores, claims, listeners });
   const services = { ...stores, ...others, claims, folders };
@@ -46,6 +46,7 @@ export function themes({ stores, startersDir, ...others }: ThemesOptions) {
   runs.onEnded = (runId) => {
     void archive.runEnded(runId);
     costWrites.runEnded(runId);
+    mcpServers.runEnded(runId);
   };
   runs.onQueuedPromptChanged = (before, prompt) => changeGoalPrompt(goals, before, prompt);
   usage.onRecorded = (runId, write) => costWrites.receiptRecorded(runId, write);

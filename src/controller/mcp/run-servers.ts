@@ -1,6 +1,7 @@
 import type { Log } from "#lib/log.ts";
 import type { CachedTool } from "#lib/mcp/clients/cached-tool.ts";
 import type { McpToolResult } from "#lib/mcp/clients/server-client.ts";
+import type { CallingRun } from "#lib/mcp/clients/server-tools.ts";
 import type { RelayedServer } from "#lib/mcp/relay-config.ts";
 import type { LocalMcp } from "./device/local-mcp.ts";
 import { PROJECT_SERVER_KEY } from "./project/mcp-file.ts";
@@ -34,12 +35,13 @@ export class RunServers {
   async call(
     threadId: string,
     call: { server: string; tool: string; arguments: Record<string, unknown> },
+    run: CallingRun,
   ): Promise<McpToolResult | null> {
     const { device, project, projectOf } = this.#options;
     const { server, tool, arguments: args } = call;
     return isOfProject(server)
-      ? project.relayCall(projectOf(threadId), server, tool, args)
-      : device.relayCall(server, tool, args);
+      ? project.relayCall(projectOf(threadId), server, { tool, args, run })
+      : device.relayCall(server, { tool, args, run });
   }
 
   async #ofProject(threadId: string): Promise<RelayedServer[]> {

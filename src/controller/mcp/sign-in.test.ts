@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryDatabase } from "#test/database.ts";
 import { freePort } from "#test/free-port.ts";
 import { startMcpProvider } from "#test/mcp-provider.ts";
+import { relayedCall } from "#test/relayed-call.ts";
 import { McpStore } from "../storage/mcp.ts";
 import type { McpSignInInput } from "./connect-inputs.ts";
 import { LocalMcp } from "./device/local-mcp.ts";
@@ -83,12 +84,20 @@ test("renews tokens once for all who use a server at once, however short the new
   provider.grants.length = 0;
 
   const answers = await Promise.all(
-    Array.from({ length: 20 }, () => here.mcp.relayCall(connection.typeId, "whoami", {})),
+    Array.from({ length: 20 }, () => here.mcp.relayCall(connection.typeId, relayedCall("whoami"))),
   );
   expect(provider.grants).toEqual(["refresh_token"]);
   expect(answers).toEqual(
     answers.map(() => expect.objectContaining({ content: [{ type: "text", text: "Bearer access-3" }] })),
   );
+});
+
+test("a sign-in that is cancelled before its page is ready gives none", async () => {
+  const provider = await startMcpProvider();
+  const { signIn } = await services();
+  const started = signIn.start({ custom: { name: "Acme", mcpServerUrl: provider.mcpUrl } });
+  expect([signIn.cancel({ typeId: "linear" }), signIn.cancel({ custom: true })]).toEqual([0, 1]);
+  await expect(started).rejects.toThrow("The sign-in was cancelled.");
 });
 
 test("gives nobody the code for an account at another provider, unless that provider knows them", async () => {
@@ -184,7 +193,7 @@ test("signs in to the person's own instance of a service", async () => {
     connection: { typeId: "metabase" },
     test: { ok: true, toolCount: 1 },
   });
-  expect(await here.mcp.relayCall("metabase", "whoami", {})).toBeTruthy();
+  expect(await here.mcp.relayCall("metabase", relayedCall("whoami"))).toBeTruthy();
 });
 
 test("has a close wait for no provider", async () => {

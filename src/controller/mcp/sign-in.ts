@@ -30,6 +30,7 @@ const LISTENER_CLOSE_DELAY_MS = 200;
 const MAX_MESSAGE = 300;
 const MAX_ISSUER = 100;
 
+const CANCELLED = "The sign-in was cancelled.";
 const CLOSED = "Tarnwick closed before the sign-in finished.";
 
 /** The server to connect. One without an id is added once the person has signed in. */
@@ -70,6 +71,8 @@ export class LocalMcpOAuth {
   readonly #fetch: typeof fetch;
   readonly #ttlMs: number;
   readonly #flows = new Map<string, Flow>();
+  /** Sign-ins whose page is not ready yet. */
+  readonly #starting = new Set<{ typeId: string | null; cancelled: AbortController }>();
   /** A provider that does not answer holds up no close. */
   readonly #closed = new AbortController();
 
@@ -79,10 +82,23 @@ export class LocalMcpOAuth {
     this.#ttlMs = options.ttlMs ?? MCP_OAUTH_FLOW_TTL_MS;
   }
 
-  start(input: McpSignInInput): Promise<StartedSignIn> {
-    return unlessAborted(this.#start(input), this.#closed.signal, () => {
-      throw new McpRefused(CLOSED);
-    });
+  async start(input: McpSignInInput): Promise<StartedSignIn> {
+    const attempt = { typeId: "custom" in input ? null : input.typeId, cancelled: new AbortController() };
+    this.#starting.add(attempt);
+    const started = this.#start(input);
+    const stop = AbortSignal.any([this.#closed.signal, attempt.cancelled.signal]);
+    try {
+      return await unlessAborted(started, stop, () => {
+        // Nobody opens its page any more.
+        started.then(
+          ({ flowId }) => this.#finish(this.#flows.get(flowId)!, new McpRefused(CANCELLED)),
+          () => {},
+        );
+        throw new McpRefused(this.#closed.signal.aborted ? CLOSED : CANCELLED);
+      });
+    } finally {
+      this.#starting.delete(attempt);
+    }
   }
 
   /** Gives the connection once the person has signed in. */
@@ -101,8 +117,10 @@ export class LocalMcpOAuth {
     const cancelled = [...this.#flows.values()].filter(
       ({ target: { typeId: id }, waits }) => id === typeId && (waits === "browser" || waits === "tokens"),
     );
-    for (const flow of cancelled) this.#finish(flow, new McpRefused("The sign-in was cancelled."));
-    return cancelled.length;
+    for (const flow of cancelled) this.#finish(flow, new McpRefused(CANCELLED));
+    const starting = [...this.#starting].filter((attempt) => attempt.typeId === typeId);
+    for (const attempt of starting) attempt.cancelled.abort();
+    return cancelled.length + starting.length;
   }
 
   close(): void {

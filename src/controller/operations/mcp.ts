@@ -34,7 +34,7 @@ export const mcpOperations = {
     return mcp.connectResult(connection.id);
   }),
   disconnectMcp: storeEntry(connection, ({ mcp }, { id }) => ({ disconnected: mcp.store.disconnect(id) })),
-  testMcp: storeEntry(connection, ({ mcp }, { id }) => mcp.test(id)),
+  testMcp: storeEntry(connection, ({ mcp }, { id }) => mcp.test(id, { showOutput: true })),
   removeCustomMcp: storeEntry(z.strictObject({ typeId: mcpTypeId }), ({ mcp }, { typeId }) => {
     if (mcp.type(typeId)?.custom === false) throw new McpRefused("That server comes with Tarn; disconnect it instead.");
     return { removed: mcp.store.removeCustom(typeId) };

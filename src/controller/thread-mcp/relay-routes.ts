@@ -17,8 +17,12 @@ const callBody = listBody.extend({
 export interface ConnectedServers {
   /** The server's tools; none for a server that is not connected. */
   list(threadId: string, server: string): Promise<readonly { name: string }[]>;
-  /** Null for what the run may not use. */
-  call(threadId: string, call: z.infer<typeof callBody>): Promise<object | null>;
+  /** Null for what the run may not use. What is called ends when the signal aborts. */
+  call(
+    threadId: string,
+    call: z.infer<typeof callBody>,
+    run: { runId: string; signal: AbortSignal },
+  ): Promise<object | null>;
 }
 
 /** Hands on what a run's relays ask of the person's own MCP servers. */
@@ -28,10 +32,11 @@ export function relayRoutes(servers: ConnectedServers): Route[] {
       assertStarted(caller);
       return { tools: await servers.list(caller.threadId, parseBody(listBody, body).server) };
     }),
-    toolRoute("POST /api/mcp-relay/call", async (caller, body) => {
+    toolRoute("POST /api/mcp-relay/call", async (caller, body, { requesterGone }) => {
       assertStarted(caller);
       const call = parseBody(callBody, body);
-      const result = await servers.call(caller.threadId, call).catch((error) => {
+      const run = { runId: caller.run.id, signal: requesterGone };
+      const result = await servers.call(caller.threadId, call, run).catch((error) => {
         const message = error instanceof Error ? error.message : "";
         throw new HttpError(502, cutText(message, MAX_FAILURE) || "The MCP server did not answer.");
       });

@@ -9,6 +9,7 @@ export const MCP_ENVIRONMENT_MAX = 100;
 /** Whoever gives a project's servers cuts them to these, or the whole reply would fail. */
 export const PROJECT_SERVERS_MAX = 200;
 export const PROJECT_MCP_PROBLEMS_MAX = 200;
+export const MCP_OUTPUT_MAX = 4_000;
 
 const count = z.int().min(0);
 const secret = z.string().max(MCP_LIMITS.secret);
@@ -78,7 +79,12 @@ export type LocalMcpOverview = z.infer<typeof localMcpOverviewSchema>;
 
 export const mcpTestResultSchema = z.discriminatedUnion("ok", [
   z.strictObject({ ok: z.literal(true), toolCount: count }),
-  z.strictObject({ ok: z.literal(false), error: z.string().max(1_100) }),
+  z.strictObject({
+    ok: z.literal(false),
+    error: z.string().max(1_100),
+    /** What a server on this computer wrote before. It may hold secrets: it is for the person alone. */
+    output: z.string().max(MCP_OUTPUT_MAX).optional(),
+  }),
 ]);
 export type McpTestResult = z.infer<typeof mcpTestResultSchema>;
 

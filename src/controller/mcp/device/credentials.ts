@@ -43,9 +43,19 @@ export class McpCredentials {
    * that a call is just using is renewed.
    */
   open(connectionId: string, name: string): Promise<McpCredentialPayload> {
+    return this.#opening.get(connectionId) ?? this.#share(connectionId, this.#load(connectionId, name));
+  }
+
+  /** Renews a token that the server refused although it had not expired. Tells whether there is another one now. */
+  async replace(connectionId: string, name: string, refused: string): Promise<boolean> {
     const current = this.#opening.get(connectionId);
-    if (current) return current;
-    const opened = this.#load(connectionId, name).finally(() => this.#opening.delete(connectionId));
+    const payload = await (current ?? this.#share(connectionId, this.#load(connectionId, name, refused)));
+    if (payload.kind === "remote" && payload.accessToken !== refused) return true;
+    return current ? this.replace(connectionId, name, refused) : false;
+  }
+
+  #share(connectionId: string, loading: Promise<McpCredentialPayload>): Promise<McpCredentialPayload> {
+    const opened = loading.finally(() => this.#opening.delete(connectionId));
     this.#opening.set(connectionId, opened);
     return opened;
   }
@@ -65,22 +75,27 @@ export class McpCredentials {
     return (await this.#options.seal?.(JSON.stringify(payload))) ?? { ok: false, reason: NO_SEAL };
   }
 
-  async #load(connectionId: string, name: string): Promise<McpCredentialPayload> {
+  async #load(connectionId: string, name: string, refused?: string): Promise<McpCredentialPayload> {
     const { store, unlock } = this.#options;
     const lastError = store.connection(connectionId)?.lastError;
     if (needsReconnect(lastError)) throw new McpRefused(lastError);
     const unsaved = this.#unsaved.get(connectionId);
     if (unsaved) {
       await this.#saveOrTell(connectionId, name, unsaved);
-      return this.#renewed(connectionId, name, unsaved);
+      return this.#renewed(connectionId, name, unsaved, refused);
     }
     const answer = (await unlock?.(connectionId)) ?? { ok: false, reason: NO_UNLOCK };
     if (!answer.ok) throw new McpRefused(answer.reason);
-    return this.#renewed(connectionId, name, parsePayload(answer.payload));
+    return this.#renewed(connectionId, name, parsePayload(answer.payload), refused);
   }
 
-  async #renewed(connectionId: string, name: string, payload: McpCredentialPayload): Promise<McpCredentialPayload> {
-    if (payload.kind === "local" || !needsMcpTokenRefresh(payload)) return payload;
+  async #renewed(
+    connectionId: string,
+    name: string,
+    payload: McpCredentialPayload,
+    refused?: string,
+  ): Promise<McpCredentialPayload> {
+    if (payload.kind === "local" || !needsMcpTokenRefresh(payload, refused)) return payload;
     if (this.#isClosed) throw new McpRefused("Tarnwick is closing.");
     const renewed = this.#renew(connectionId, name, payload);
     this.#renewing.add(renewed);

@@ -4,6 +4,7 @@ import { localMcpOverviewSchema } from "#ipc/mcp.ts";
 import type { McpCredentialPayload } from "#lib/mcp/credential-payload.ts";
 import { temporaryDatabase } from "#test/database.ts";
 import { startMcpProvider } from "#test/mcp-provider.ts";
+import { relayedCall } from "#test/relayed-call.ts";
 import { McpStore } from "../../storage/mcp.ts";
 import { ServerTools } from "../server-tools.ts";
 import { LocalMcp } from "./local-mcp.ts";
@@ -57,7 +58,7 @@ async function signedIn(refreshToken = "refresh-0") {
     },
   );
   here.store.upsertCatalog(connection.typeId, [{ name: "whoami", inputSchema: {} }]);
-  return { ...here, connection, provider, ask: () => here.mcp.relayCall(connection.typeId, "whoami", {}) };
+  return { ...here, connection, provider, ask: () => here.mcp.relayCall(connection.typeId, relayedCall("whoami")) };
 }
 
 test("renewed tokens that can't be saved serve their use, and are saved before the next one", async () => {
@@ -87,6 +88,48 @@ test("renewed tokens that could not be saved are saved at the close at last", as
   expect(Buffer.from(store.ciphertext(connection.id), "base64").toString()).toContain("refresh-1");
 });
 
+test("a token that its provider ended early is renewed once, and otherwise the person is told", async () => {
+  const early = await signedIn();
+  const far = Math.floor(Date.now() / 1_000) + 3_600;
+  const payload = (refreshToken?: string) => ({
+    kind: "remote" as const,
+    accessToken: "ended",
+    expiresAt: far,
+    tokenEndpoint: new URL("/token", early.provider.mcpUrl).href,
+    clientId: "tarnwick",
+    ...(refreshToken && { refreshToken }),
+  });
+  const save = (to: object) => early.store.replaceCiphertext(early.connection.id, base64(JSON.stringify(to)));
+  save(payload("refresh-0"));
+  const answers = await Promise.all([early.ask(), early.ask()]);
+  expect(answers).toMatchObject([
+    { content: [{ text: "Bearer access-1" }] },
+    { content: [{ text: "Bearer access-1" }] },
+  ]);
+  expect(early.provider.grants).toEqual(["refresh_token"]);
+
+  save(payload());
+  const told = "The server does not accept the sign-in. Connect it again.";
+  await expect(early.ask()).rejects.toThrow(told);
+  expect(early.store.connection(early.connection.id)).toMatchObject({ status: "error", lastError: told });
+});
+
+test("only the person's own test shows what a server wrote, without its secrets", async () => {
+  const { add, mcp, store } = await device();
+  const command = ["sh", "-c", 'echo "No file for $KEY" >&2; sleep 0.1'];
+  const connection = add({ command }, { kind: "local", environment: { KEY: "four" } });
+  const error = "Could not list Shop's tools: The server ended before it answered.";
+  expect(await mcp.test(connection.id, { showOutput: true })).toEqual({
+    ok: false,
+    error,
+    output: "No file for [redacted key]",
+  });
+  expect([await mcp.test(connection.id), store.connection(connection.id)?.lastError]).toEqual([
+    { ok: false, error },
+    error,
+  ]);
+});
+
 test("a sign-in that its provider has ended is not tried again", async () => {
   const { ask, connection, mcp, provider, store } = await signedIn("used-up");
   await expect(ask()).rejects.toThrow(
@@ -111,10 +154,10 @@ test("runs use the newest connection of a server while it works, and its last kn
     [first.id, "disabled"],
   ]);
   expect(mcp.runServers()).toEqual([{ serverKey: typeId, displayName: "Shop" }]);
-  expect(await mcp.relayCall(typeId, "look", {})).toMatchObject({
+  expect(await mcp.relayCall(typeId, relayedCall("look"))).toMatchObject({
     content: [{ text: "look with a key of 4 letters" }],
   });
-  expect(await mcp.relayCall(typeId, "sell", {})).toBeNull();
+  expect(await mcp.relayCall(typeId, relayedCall("sell"))).toBeNull();
 
   const age = (time: string) => database.sqlite.prepare("UPDATE mcp_tool_catalog SET refreshed_at = ?").run(time);
   const refreshedAt = () => store.catalog(typeId)!.refreshedAt;

@@ -1,6 +1,7 @@
 import type { LocalMcpOverview, LocalMcpType, McpConnectResult, McpTestResult } from "#ipc/mcp.ts";
 import type { CachedTool } from "#lib/mcp/clients/cached-tool.ts";
 import type { McpServer } from "#lib/mcp/clients/server.ts";
+import { NotServed } from "#lib/mcp/clients/server.ts";
 import type { McpToolResult } from "#lib/mcp/clients/server-client.ts";
 import {
   checkMcpConnect,
@@ -15,11 +16,12 @@ import type { RelayedServer } from "#lib/mcp/relay-config.ts";
 import { McpRefused } from "#shared/mcp/refused.ts";
 import type { McpConnection, McpStore } from "../../storage/mcp.ts";
 import { listingFailure } from "../listing-failure.ts";
-import type { ServerTools } from "../server-tools.ts";
+import type { RelayedCall, ServerTools } from "../server-tools.ts";
 import { stdioServerEnvironment } from "../stdio-environment.ts";
 import type { McpCredentialsOptions } from "./credentials.ts";
 import { McpCredentials, needsReconnect } from "./credentials.ts";
 import type { DeviceMcp } from "./device-mcp.ts";
+import { ServerOutput } from "./server-output.ts";
 
 const CATALOG_MAX_AGE_MS = 24 * 60 * 60 * 1_000;
 /** A reply to the window holds no more. */
@@ -102,14 +104,18 @@ export class LocalMcp implements DeviceMcp {
     return { connection, test };
   }
 
-  /** `recordFailure` false leaves a connection that worked before as it was. */
-  async test(connectionId: string, { recordFailure = true } = {}): Promise<McpTestResult> {
+  /**
+   * `recordFailure` false leaves a connection that worked before as it was. `showOutput` tells the person also what a
+   * server on this computer wrote before it failed, which nobody else gets.
+   */
+  async test(connectionId: string, { recordFailure = true, showOutput = false } = {}): Promise<McpTestResult> {
     const { servers, store } = this.#options;
     const connection = store.connection(connectionId);
     const type = connection && this.type(connection.typeId);
     if (!type || connection.status === "disabled") return { ok: false, error: NOT_ACTIVE };
+    const output = showOutput ? new ServerOutput() : undefined;
     try {
-      const tools = await servers.list(this.#resolve(connection, type));
+      const tools = await this.#signedIn(connection, type, (server) => servers.list(server), output);
       store.upsertCatalog(type.id, tools);
       if (this.#credentials.isUnsaved(connectionId)) {
         const unsaved = `Tarnwick renewed ${type.name}'s sign-in but could not save it.`;
@@ -121,7 +127,8 @@ export class LocalMcp implements DeviceMcp {
       const message = listingFailure(type.name, error);
       if (recordFailure && !servers.isClosed && !needsReconnect(store.connection(connectionId)?.lastError))
         store.markError(connectionId, message);
-      return { ok: false, error: message };
+      const written = output?.lastLines();
+      return { ok: false, error: message, ...(written && { output: written }) };
     }
   }
 
@@ -152,10 +159,34 @@ export class LocalMcp implements DeviceMcp {
   }
 
   /** Null for what runs may not use. */
-  async relayCall(serverKey: string, tool: string, args: Record<string, unknown>): Promise<McpToolResult | null> {
+  async relayCall(serverKey: string, call: RelayedCall): Promise<McpToolResult | null> {
     const used = this.#usable().find(({ type }) => type.id === serverKey);
-    if (!used || !this.tools(serverKey).some(({ name }) => name === tool)) return null;
-    return this.#options.servers.call(this.#resolve(used.connection, used.type), tool, args);
+    if (!used || !this.tools(serverKey).some(({ name }) => name === call.tool)) return null;
+    const { connection, type } = used;
+    try {
+      return await this.#signedIn(connection, type, (server) => this.#options.servers.call(server, call));
+    } catch (error) {
+      if (isSignInRefused(error)) this.store.markError(connection.id, error.message);
+      throw error;
+    }
+  }
+
+  /** Its provider may have ended a token early: a server that refuses it is asked once more with a new one. */
+  async #signedIn<Result>(
+    connection: McpConnection,
+    type: LocalMcpType,
+    ask: (server: Promise<McpServer>) => Promise<Result>,
+    output?: ServerOutput,
+  ): Promise<Result> {
+    const server = this.#resolve(connection, type, output);
+    try {
+      return await ask(server);
+    } catch (error) {
+      const asked = isSignInRefused(error) ? await server : null;
+      const token = asked?.type === "remote" ? asked.accessToken : undefined;
+      if (!token || !(await this.#credentials.replace(connection.id, type.name, token))) throw error;
+      return ask(this.#resolve(connection, type));
+    }
   }
 
   /** The connections that work, the newest first, each with its server. */
@@ -173,17 +204,19 @@ export class LocalMcp implements DeviceMcp {
   }
 
   /** The server with its credential, for this one use. */
-  async #resolve({ id }: McpConnection, type: LocalMcpType): Promise<McpServer> {
+  async #resolve({ id }: McpConnection, type: LocalMcpType, output?: ServerOutput): Promise<McpServer> {
     const payload = await this.#credentials.open(id, type.name);
     if (type.mcpConnectionType === "local") {
       if (payload.kind !== "local" || !type.mcpCommand)
         throw new McpRefused("Local MCP integration is missing its command or credential payload.");
       const { command, environment } = type.mcpCommand;
+      const secrets = Object.values(payload.environment);
       return {
         type: "local",
         command,
         environment: { ...stdioServerEnvironment(this.#options.env), ...environment, ...payload.environment },
-        secrets: Object.values(payload.environment),
+        secrets,
+        ...(output && { hear: (text) => output.add(text, secrets) }),
       };
     }
     const url = remoteMcpServerUrl(type, payload);
@@ -196,4 +229,9 @@ export class LocalMcp implements DeviceMcp {
       headers: payload.headers,
     };
   }
+}
+
+/** A 403 may be about one tool alone. */
+function isSignInRefused(error: unknown): error is NotServed {
+  return error instanceof NotServed && error.status === 401;
 }

@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import { projectMcpViewSchema } from "#ipc/mcp.ts";
 import { temporaryDatabase } from "#test/database.ts";
 import { withShell } from "#test/login-shell.ts";
+import { relayedCall } from "#test/relayed-call.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { McpStore } from "../../storage/mcp.ts";
 import { Settings } from "../../storage/settings.ts";
@@ -40,7 +41,7 @@ async function project(variables: NodeJS.ProcessEnv = {}) {
     },
     approve: async () => mcp.decide("shop", (await mcp.read("shop")).digest, true),
     offered: async () => (await mcp.runServers("shop")).map(({ serverKey }) => serverKey),
-    look: (tool: string) => mcp.relayCall("shop", `project-${tool}`, tool, {}),
+    look: (tool: string) => mcp.relayCall("shop", `project-${tool}`, relayedCall(tool)),
   };
 }
 
@@ -54,7 +55,7 @@ test("runs get a project's servers only while the file holds what the person sai
   expect((await approve()).tests).toEqual({ hats: { ok: true, toolCount: 1 } });
   expect(await offered()).toEqual(["project-hats"]);
   expect(await look("hats")).toEqual({ content: [{ type: "text", text: "hats with a key of 4 letters" }] });
-  expect(await mcp.relayCall("shop", "project-hats", "sell", {})).toBeNull();
+  expect(await mcp.relayCall("shop", "project-hats", relayedCall("sell"))).toBeNull();
 
   await declare("hats", "shoes");
   expect([await offered(), await look("hats")]).toEqual([[], null]);

@@ -17,7 +17,7 @@ import type { McpStore } from "../../storage/mcp.ts";
 import type { Settings } from "../../storage/settings.ts";
 import { readSmallFile } from "../../workspace/git/file-content.ts";
 import { listingFailure } from "../listing-failure.ts";
-import type { ServerTools } from "../server-tools.ts";
+import type { RelayedCall, ServerTools } from "../server-tools.ts";
 import { stdioServerEnvironment } from "../stdio-environment.ts";
 import type { ProjectServer, ProjectServers } from "./mcp-file.ts";
 import {
@@ -31,6 +31,8 @@ import {
 } from "./mcp-file.ts";
 
 const MAX_PROBLEM = 1_000;
+/** A project's own servers change while they are worked at. */
+const LIST_MAX_AGE_MS = 5 * 60_000;
 
 /** The person waits for all of them, and some take long to start or to be given up. */
 const LISTED_AT_ONCE = 4;
@@ -108,14 +110,17 @@ export class ProjectMcp {
   }
 
   /**
-   * The servers that a run of the project can use. Those whose tools are not known are asked for them, for later runs:
-   * one that does not answer would hold up every run.
+   * The servers that a run of the project can use. Those whose tools were not listed lately are asked for them, for later
+   * runs: one that does not answer would hold up every run.
    */
   async runServers(projectId: string): Promise<RelayedServer[]> {
     const { approval, root, servers } = await this.#load(projectId);
     if (approval !== "approved") return [];
-    for (const server of servers)
-      if (!this.#options.store.catalog(catalogKey(projectId, server))) void this.#listOnce(projectId, root, server);
+    for (const server of servers) {
+      const { refreshedAt } = this.#options.store.catalog(catalogKey(projectId, server)) ?? {};
+      const isFresh = refreshedAt !== undefined && Date.now() - Date.parse(refreshedAt) < LIST_MAX_AGE_MS;
+      if (!isFresh) void this.#listOnce(projectId, root, server);
+    }
     return servers
       .filter((server) => this.#toolsOf(projectId, server).length > 0)
       .map(({ key, name }) => ({ serverKey: key, displayName: name }));
@@ -128,15 +133,10 @@ export class ProjectMcp {
   }
 
   /** Null for what runs may not use. */
-  async relayCall(
-    projectId: string,
-    key: string,
-    tool: string,
-    args: Record<string, unknown>,
-  ): Promise<McpToolResult | null> {
+  async relayCall(projectId: string, key: string, call: RelayedCall): Promise<McpToolResult | null> {
     const approved = await this.#approved(projectId, key);
-    if (!approved || !this.#toolsOf(projectId, approved.server).some(({ name }) => name === tool)) return null;
-    return this.#options.servers.call(this.#resolve(approved.root, approved.server), tool, args);
+    if (!approved || !this.#toolsOf(projectId, approved.server).some(({ name }) => name === call.tool)) return null;
+    return this.#options.servers.call(this.#resolve(approved.root, approved.server), call);
   }
 
   async #approved(projectId: string, key: string): Promise<{ root: string; server: ProjectServer } | null> {

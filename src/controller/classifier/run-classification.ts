@@ -46,9 +46,10 @@ export class RunClassification {
    * else reads what it costs to ask.
    */
   async prompt(run: Run): Promise<void> {
-    if (run.classification !== null || !this.#lacksTitle(run.threadId)) return;
+    if (run.classification !== null || this.#options.classifier.closed) return;
     await this.#track(`Could not store the classification of run ${run.id}.`, async () => {
       const { classifier } = this.#options;
+      if (!this.#lacksTitle(run.threadId)) return;
       const classification = await classifier.classifyPrompt(run, this.#priorMode(run));
       // What no model had the time to answer is asked again after the next start.
       if (!classifier.closed) this.#keep(run, classification);

@@ -5,11 +5,15 @@ export type ListedRow =
 
 const folderOf = (path: string): string => path.slice(0, Math.max(0, path.lastIndexOf("/")));
 
-/** The tree as a list without indentation: each folder that holds files itself is a heading with its whole path. */
+/**
+ * The tree as a list without indentation: each folder that holds files itself is a heading with its whole path. The top has
+ * none for itself, and an empty path below others.
+ */
 export function withHeadings(rows: readonly ChangedFileRow[], folded: ReadonlySet<string>): ListedRow[] {
   const listed: ListedRow[] = [];
   let heading = "";
   let repeats = 0;
+  const isTopFolded = folded.has("") && rows.some(({ kind }) => kind === "directory");
   const addHeading = (path: string) => {
     heading = path;
     listed.push({ kind: "heading", key: `heading:${path}:${repeats++}`, path, folded: folded.has(path) });
@@ -20,9 +24,8 @@ export function withHeadings(rows: readonly ChangedFileRow[], folded: ReadonlySe
       continue;
     }
     const folder = folderOf(row.file.path);
-    if (folder !== heading && folder !== "") addHeading(folder);
-    heading = folder;
-    listed.push(row);
+    if (folder !== heading) addHeading(folder);
+    if (folder !== "" || !isTopFolded) listed.push(row);
   }
   return listed;
 }

@@ -14,8 +14,8 @@ test("the folders that hold files are headings, each with its whole path", () =>
     withHeadings(buildChangedFileRows(entries, new Set(folded)), new Set(folded)).map((row) =>
       row.kind === "heading" ? `[${row.path}]` : row.label,
     );
-  expect(listed()).toEqual(["[src/cart/lib]", "b.ts", "[src/cart]", "a.ts", "[src]", "c.ts", "d.ts"]);
-  expect(listed("src/cart")).toEqual(["[src/cart]", "[src]", "c.ts", "d.ts"]);
+  expect(listed()).toEqual(["[src/cart/lib]", "b.ts", "[src/cart]", "a.ts", "[src]", "c.ts", "[]", "d.ts"]);
+  expect(listed("src/cart", "")).toEqual(["[src/cart]", "[src]", "c.ts", "[]"]);
 });
 
 test.each([

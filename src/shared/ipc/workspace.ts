@@ -289,7 +289,7 @@ const ext = z.string().max(WORKSPACE_FILE_EXTENSION_MAX);
 
 export const workspaceReadReplySchema = z.discriminatedUnion("kind", [
   z.strictObject({ kind: z.literal("text"), content: z.string(), size: count, ext, version }),
-  z.strictObject({ kind: z.literal("binary"), size: count, ext }),
+  z.strictObject({ kind: z.literal("binary"), size: count, ext, version }),
   z.strictObject({ kind: z.literal("too-large"), size: count, limit: count, ext }),
   z.strictObject({ kind: z.enum(["not-found", "not-materialized"]) }),
 ]);

@@ -60,7 +60,7 @@ describeWith("Chromium", "the changes of a thread", () => {
   test("keys go through the files, fold them and open them, also in capitals", async () => {
     const { bridge, page } = await openChanges(["a.ts", "b.ts", "c.ts"], {
       "workspace.listDir": () => ({ status: "ok", entries: [], truncated: false }),
-      "workspace.readFile": () => ({ kind: "binary", size: 1, ext: "ts" }),
+      "workspace.readFile": () => ({ kind: "binary", size: 1, ext: "ts", version: "1" }),
     });
     await page.getByText("3 files changed, maybe more").waitFor();
     await page
@@ -97,7 +97,7 @@ describeWith("Chromium", "the changes of a thread", () => {
         newContent: "line\n",
       }),
       "workspace.listDir": () => ({ status: "ok", entries: [], truncated: false }),
-      "workspace.readFile": () => ({ kind: "binary", size: 1, ext: "ts" }),
+      "workspace.readFile": () => ({ kind: "binary", size: 1, ext: "ts", version: "1" }),
     });
     const list = page.getByRole("navigation", { name: "Changed files" });
     const diffs = page.getByRole("region", { name: "Diffs" });

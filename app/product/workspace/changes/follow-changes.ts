@@ -18,9 +18,13 @@ type FollowOptions = {
   isWorking: Readonly<Ref<boolean>>;
 };
 
-/** Reads again whenever something may have changed, but never without a pause: the agents need the machine too. */
+/**
+ * Reads again whenever something may have changed and when the tool comes into view, but never without a pause: the agents
+ * need the machine too.
+ */
 export function followChanges({ refresh, version, watched, isWorking }: FollowOptions) {
   let isDue = true;
+  let isLookDue = false;
   let isRunning = false;
   let isOver = false;
   let last = { took: 0, endedAt: Number.NEGATIVE_INFINITY };
@@ -30,6 +34,7 @@ export function followChanges({ refresh, version, watched, isWorking }: FollowOp
     clearTimeout(timer);
     const isLook = !isDue;
     isDue = false;
+    isLookDue = false;
     isRunning = true;
     const started = performance.now();
     await refresh(isLook);
@@ -43,14 +48,18 @@ export function followChanges({ refresh, version, watched, isWorking }: FollowOp
     if (isRunning || isOver || !watched.value) return;
     const factor = isWorking.value ? REST_FACTOR_AT_WORK : REST_FACTOR;
     const rest = Math.max(0, last.endedAt + Math.max(LEAST_REST_MS, factor * last.took) - performance.now());
-    timer = setTimeout(run, isDue ? rest : Math.max(rest, POLL_MS));
+    timer = setTimeout(run, isDue || isLookDue ? rest : Math.max(rest, POLL_MS));
   }
 
   watch(version, () => {
     isDue = true;
     plan();
   });
-  watch([watched, isWorking], plan, { immediate: true });
+  watch(watched, (now) => {
+    isLookDue ||= now;
+    plan();
+  });
+  watch(isWorking, plan, { immediate: true });
   return {
     /** At once, because the person asks for it. */
     refresh() {

@@ -5,7 +5,7 @@ export type FileState =
   | { kind: "idle" }
   | { kind: "loading" | "not-found" | "reviving"; path: string }
   | { kind: "text"; path: string; content: string; size: number; ext: string; version: string }
-  | { kind: "binary"; path: string; size: number; ext: string }
+  | { kind: "binary"; path: string; size: number; ext: string; version: string }
   | { kind: "too-large"; path: string; size: number; limit: number }
   | { kind: "error"; path: string; message: string };
 

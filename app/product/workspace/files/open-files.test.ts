@@ -143,6 +143,19 @@ test("a file is read again when an agent changed it, but never under the person'
   expect(files.buffers()).toEqual(["a: mine"]);
 });
 
+test("a picture is read again, too, and gives way to a text", async () => {
+  const { service, disk, open } = workspace({});
+  const files = open();
+  const picture = (version: string) => ({ kind: "binary", size: 1, ext: "png", version }) as const;
+  service.readFile.mockResolvedValueOnce(picture("1")).mockResolvedValueOnce(picture("2"));
+  await files.open("a.png");
+  await files.refresh();
+  expect(files.state.value).toMatchObject({ kind: "binary", version: "2" });
+  disk["a.png"] = "text";
+  await files.refresh();
+  expect(files.buffers()).toEqual(["a.png: text"]);
+});
+
 test("a file that is opened again is read before its place is shown, also while others read it", async () => {
   const { disk, open } = workspace({ a: "one", b: "two" });
   const files = open();
@@ -161,7 +174,7 @@ test("of two files opened quickly the second is shown", async () => {
   service.readFile.mockReturnValueOnce(late.promise);
   const first = files.open("a");
   await files.open("b", { line: 12, endLine: 3, column: 0 });
-  late.resolve({ kind: "binary", size: 1, ext: "" });
+  late.resolve({ kind: "binary", size: 1, ext: "", version: "1" });
   await first;
   expect([files.activePath.value, files.state.value.kind]).toEqual(["b", "text"]);
   expect(files.pendingReveal.value).toEqual({ path: "b", line: 12, endLine: 12, column: 1 });

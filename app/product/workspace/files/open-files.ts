@@ -114,12 +114,23 @@ export function useOpenFiles({ threadId, service, unsaved, isActive, onSaved }: 
     }
   }
 
-  /** Reads the active file again, unless the person has changed it. True while nothing newer did. */
+  /** Reads again what stands in the place of a text: a picture, or why there is nothing to show. */
+  async function refreshOther(): Promise<void> {
+    const shown = state.value;
+    if (shown.kind === "idle" || shown.kind === "loading" || shown.kind === "reviving") return;
+    const reply = await service.readFile(threadId, shown.path).catch(() => null);
+    if (!reply || state.value !== shown) return;
+    if (reply.kind === "text") await open(shown.path);
+    else state.value = fileStateOf(shown.path, reply);
+  }
+
+  /** Reads what is shown again, unless the person has changed it. True while nothing newer did. */
   async function refresh(): Promise<boolean> {
     const mine = ++refreshGeneration;
     const isCurrent = () => mine === refreshGeneration;
     const path = activePath.value;
     const before = find(path);
+    if (!path || !before) await refreshOther();
     if (!path || !before || isModified(before)) return isCurrent();
     try {
       const reply = await service.readFile(threadId, path);

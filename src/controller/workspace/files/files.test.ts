@@ -115,8 +115,8 @@ test("a file is read as what it is, up to the size that its kind may have", asyn
   expect(await read("src/.env")).toMatchObject({ kind: "text", ext: "" });
   expect(await read("full.txt")).toMatchObject({ kind: "text", size: MIB });
   expect(await read("more.txt")).toEqual({ kind: "too-large", size: MIB + 1, limit: MIB, ext: "txt" });
-  expect(await read("more.png")).toEqual({ kind: "binary", size: 2 * MIB, ext: "png" });
-  expect(await read("latin")).toEqual({ kind: "binary", size: 2, ext: "" });
+  expect(await read("more.png")).toMatchObject({ kind: "binary", size: 2 * MIB, ext: "png" });
+  expect(await read("latin")).toMatchObject({ kind: "binary", size: 2, ext: "" });
   for (const path of ["gone", "src", "link", "etc/passwd", "pipe", ".git/config", "a.TS/x", "src//.env", "a.TS/"])
     expect(await read(path), path).toEqual({ kind: "not-found" });
 });

@@ -85,9 +85,8 @@ export class WorkspaceFileService {
     const { size, bytes } = found;
     if (!bytes) return { kind: "too-large", size, limit, ext };
     const content = asText(bytes);
-    return content === null
-      ? { kind: "binary", size, ext }
-      : { kind: "text", content, size, ext, version: hash("sha256", bytes) };
+    const version = hash("sha256", bytes);
+    return content === null ? { kind: "binary", size, ext, version } : { kind: "text", content, size, ext, version };
   }
 
   /** The bytes of a picture, video, sound or PDF. */

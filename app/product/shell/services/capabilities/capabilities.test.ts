@@ -51,8 +51,8 @@ test("services leave out what was not given", async () => {
 test("a file's preview has an address that any path survives", () => {
   const { use } = createCapabilityTable(scriptedBridge(), options);
   const files = use("workspace.files", { kind: "thread", threadId: id });
-  expect(files.supported && files.service.previewUrl(id, "docs/a plan&b.pdf")).toBe(
-    `/api/workspace/file-preview?threadId=${id}&filePath=docs%2Fa+plan%26b.pdf`,
+  expect(files.supported && files.service.previewUrl(id, "docs/a plan&b.pdf", "1")).toBe(
+    `/api/workspace/file-preview?threadId=${id}&filePath=docs%2Fa+plan%26b.pdf&version=1`,
   );
 });
 

@@ -26,9 +26,9 @@ export type WorkspaceFilesService = ReturnType<typeof createWorkspaceFilesServic
 export function createWorkspaceFilesService(bridge: Pick<WindowBridge, "invoke">) {
   const { listDir, readFile, search } = createWorkspaceFilesClient(bridge);
   return {
-    /** Where the page loads an image, video, sound or PDF from. */
-    previewUrl: (threadId: string, filePath: string) =>
-      `/api/workspace/file-preview?${new URLSearchParams({ threadId, filePath })}`,
+    /** Where the page loads an image, video, sound or PDF from. Another version of it has another address. */
+    previewUrl: (threadId: string, filePath: string, version: string) =>
+      `/api/workspace/file-preview?${new URLSearchParams({ threadId, filePath, version })}`,
 
     /** Whether the thread works in the person's own folder, whose files are only read here. */
     readsOnly: async (threadId: string, options?: CallOptions): Promise<boolean> =>

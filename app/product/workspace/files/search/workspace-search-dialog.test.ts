@@ -12,7 +12,7 @@ describeWith("Chromium", "the search in files", () => {
       answer: "Done.",
       answers: {
         "workspace.listDir": () => ({ status: "ok", entries: [], truncated: false }),
-        "workspace.readFile": () => ({ kind: "binary", size: 1, ext: "ts" }),
+        "workspace.readFile": () => ({ kind: "binary", size: 1, ext: "ts", version: "1" }),
         "workspace.search": ({ query }) => ({
           status: "ok",
           entries: query === "none" ? [] : [{ path: `${query}.ts`, name: `${query}.ts`, kind: "file" }],

@@ -1,4 +1,4 @@
-import { computed, type Ref, ref, shallowRef, watch } from "vue";
+import { computed, type Ref, ref, watch } from "vue";
 import {
   type WorkspaceFilePreviewKind,
   workspaceFilePreviewIsText,
@@ -12,13 +12,12 @@ type PreviewToggleOptions = {
   /** The text in the editor. */
   buffer: Readonly<Ref<string>>;
   threadId: string;
-  previewUrl?: ((threadId: string, filePath: string) => string) | undefined;
+  previewUrl: (threadId: string, filePath: string, version: string) => string;
 };
 
 /** Shows a file as what it is in place of its text, where the window can draw it. */
 export function useFilePreviewToggle({ state, buffer, threadId, previewUrl }: PreviewToggleOptions) {
   const visible = ref(false);
-  const mediaUrl = shallowRef<string>();
 
   const previewState = computed(() => {
     const current = state();
@@ -29,12 +28,11 @@ export function useFilePreviewToggle({ state, buffer, threadId, previewUrl }: Pr
   const canPreview = computed(() => {
     if (!previewState.value || !kind.value) return false;
     if (previewState.value.kind === "text") return workspaceFilePreviewIsText(kind.value) || isDrawing.value;
-    return !workspaceFilePreviewIsText(kind.value) && previewUrl !== undefined;
+    return !workspaceFilePreviewIsText(kind.value);
   });
 
   function hide(): void {
     visible.value = false;
-    mediaUrl.value = undefined;
   }
   watch(() => previewState.value?.path, hide);
 
@@ -45,7 +43,10 @@ export function useFilePreviewToggle({ state, buffer, threadId, previewUrl }: Pr
     canPreview,
     /** Where the previewed media comes from. A drawing follows its text. */
     source: computed(() => {
-      if (!visible.value || !isDrawing.value) return mediaUrl.value;
+      const current = previewState.value;
+      if (!visible.value || !current) return undefined;
+      if (current.kind === "binary") return previewUrl(threadId, current.path, current.version);
+      if (!isDrawing.value) return undefined;
       return `data:${workspaceFilePreviewMimeType("svg")};charset=utf-8,${encodeURIComponent(buffer.value)}`;
     }),
     buttonLabel: computed(() => {
@@ -54,11 +55,7 @@ export function useFilePreviewToggle({ state, buffer, threadId, previewUrl }: Pr
     }),
     hide,
     toggle(): void {
-      const current = previewState.value;
-      if (!current || !canPreview.value) return;
-      if (visible.value) return hide();
-      if (current.kind === "binary") mediaUrl.value = previewUrl!(threadId, current.path);
-      visible.value = true;
+      if (canPreview.value) visible.value = !visible.value;
     },
   };
 }

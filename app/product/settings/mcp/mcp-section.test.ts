@@ -117,7 +117,35 @@ describeWith("Chromium", "the settings of outside MCP servers", () => {
     ]);
 
     await button("Connect Stock").click();
-    expect(await page.getByLabel("Headers", { exact: true }).inputValue()).toBe("X-Key: ");
+    const headers = page.getByLabel("Headers", { exact: true });
+    expect(await headers.inputValue()).toBe("X-Key: ");
+    // An empty form takes nothing away from what is stored.
+    bridge.answers["mcp.test"] = () => ({ ok: false, error: "Still no answer." });
+    await headers.press("Tab");
+    await dialog().getByRole("button", { name: "Connect", exact: true }).click();
+    await dialog().getByText("Still no answer.").waitFor();
+    await headers.fill("X-Key: new\nX-Team:");
+    expect(await dialog().getByRole("button", { name: "Connect", exact: true }).getAttribute("aria-disabled")).toBe(
+      "true",
+    );
+    expect([bridge.requests("mcp.test").length, bridge.requests("mcp.connect")]).toEqual([1, []]);
+  });
+
+  test("a command that does not start is shown, and on a test what it wrote", async () => {
+    const mcpCommand = { command: ["node", "/shop/servr.js"] };
+    types = [{ ...linear, name: "Stock", mcpConnectionType: "local", mcpServerUrl: null, mcpCommand, custom: true }];
+    connections = [connectionTo("linear", { status: "error", lastError: "The server ended.", tools: null })];
+    bridge.answers["mcp.test"] = () => ({
+      ok: false,
+      error: "It ended.",
+      output: "Cannot find module\n'/shop/servr.js'",
+    });
+    await open();
+    await page.getByText("node /shop/servr.js").waitFor();
+    await button("Test Stock").click();
+    await expect
+      .poll(() => page.getByLabel("What Stock wrote").innerText())
+      .toBe("Cannot find module\n'/shop/servr.js'");
   });
 
   test("a project's servers are allowed as they were shown, and shown again when they have changed", async () => {

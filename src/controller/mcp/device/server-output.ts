@@ -1,3 +1,4 @@
+import { stripVTControlCharacters } from "node:util";
 import { MCP_OUTPUT_MAX } from "#ipc/mcp.ts";
 import { REDACTED_KEY, redactKeyEcho } from "#lib/ai-models/redact-key.ts";
 
@@ -19,7 +20,7 @@ export class ServerOutput {
     const secrets = this.#secrets.filter((secret) => secret !== "");
     const cleared = secrets.reduce(
       (rest, secret) => redactKeyEcho(rest.replaceAll(secret, REDACTED_KEY), secret),
-      this.#text,
+      stripVTControlCharacters(this.#text).replaceAll("\r", ""),
     );
     return cleared.trim().split("\n").slice(-LINES).join("\n").slice(-MCP_OUTPUT_MAX);
   }

@@ -51,21 +51,17 @@ export function installLocalHost(app: App, { router, bridge: raw, appearance }: 
   app.provide(repositorySettingsKey, createRepositorySettings(bridge));
   app.provide(windowServiceKey, createWindowService(bridge));
   app.provide(updateServiceKey, createUpdateService(bridge));
-  const providerStatus = createProviderStatusStore({ bridge, onChange: services.providersChanged });
-  app.provide(providerStatusKey, providerStatus);
+  app.provide(providerStatusKey, createProviderStatusStore(bridge, services.deviceStatus));
   app.provide(runQueueKey, createRunQueue(bridge));
 
-  const forget = connection.onRecovered(() => {
-    void services.refreshAfterRecovery();
-    void providerStatus.refresh(false);
-  });
+  const forget = connection.onRecovered(() => void services.refreshAfterRecovery());
   connection.start();
   // It answers once the controller is there; after a failure the recovery asks again.
   services.identity.refresh().catch(() => {});
   app.onUnmount(() => {
     forget();
     connection.stop();
-    providerStatus.dispose();
+    services.deviceStatus.dispose();
   });
   return { services };
 }

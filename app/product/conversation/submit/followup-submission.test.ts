@@ -26,6 +26,7 @@ function open({ host, follows = false }: { host?: SubmitInterceptor; follows?: b
   const page = {
     submit: vi.fn<Submit>(async ({ runId }) => ({ runId, status: "streaming" })),
     availability: shallowRef<Availability>(READY),
+    lookAgain: vi.fn(async () => {}),
     modelSelection: shallowRef<ModelSelection>({ kind: "auto" }),
     activeRunId: ref<string | null>(null),
     usualIntent: ref<QueueIntent | null>(null),
@@ -58,7 +59,11 @@ function open({ host, follows = false }: { host?: SubmitInterceptor; follows?: b
       ...page,
       conversation: {
         threadId: "thread",
-        runs: { submit: page.submit, availability: { submit: () => computed(() => page.availability.value) } } as never,
+        runs: {
+          submit: page.submit,
+          lookAgain: page.lookAgain,
+          availability: { submit: () => computed(() => page.availability.value) },
+        } as never,
       },
       scroll: page.scroll as never,
       answerPendingQuestion: page.answer,
@@ -257,11 +262,22 @@ test("a prompt that failed is not the answer to what is asked meanwhile, unless 
   expect([pendingFollowup.value, submit.mock.calls.length]).toEqual([null, 4]);
 });
 
-test("what hinders prompts is told; whoever takes the submission over decides", async () => {
-  const blocked = open();
-  blocked.availability.value = { state: "unavailable", reason: "setup-required", message: "Sign in first." };
-  expect(await blocked.submitFollowup({ text: "Go" }, true)).toBe(false);
-  expect(blocked.error.value?.message).toBe("Sign in first.");
+test("what hinders prompts is looked at anew before one is refused; whoever takes the submission over decides", async () => {
+  const { availability, lookAgain, submitFollowup, submit, error } = open();
+  const signedOut = { state: "unavailable", reason: "setup-required", message: "Sign in first." } as const;
+  availability.value = signedOut;
+  expect(await submitFollowup({ text: "Go" }, true)).toBe(false);
+  expect(error.value).not.toBeNull();
+  availability.value = READY;
+  await nextTick();
+  expect(error.value).toBeNull();
+
+  availability.value = signedOut;
+  lookAgain.mockImplementationOnce(async () => {
+    availability.value = READY;
+  });
+  expect(await submitFollowup({ text: "Go" }, true)).toBe(true);
+  expect(submit).toHaveBeenCalledOnce();
 
   const taken = open({ host: async () => ({ handled: true, result: true }) });
   expect(await taken.submitFollowup({ text: "Go" }, true)).toBe(true);

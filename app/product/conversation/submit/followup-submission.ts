@@ -7,6 +7,7 @@ import { OperationFailure } from "../../shell/base/call-operation.ts";
 import type { ConversationClient } from "../../shell/services/conversation/conversation-client.ts";
 import type { ComposerPrompt } from "../../shell/services/conversation/run-intent.ts";
 import type { RunRequest } from "../../shell/services/conversation/submission.ts";
+import { NOT_READY } from "../../shell/services/readiness/readiness-notices.ts";
 import { nameInPrompt } from "../composer/input/prompt-files.ts";
 import type { TranscriptScroll } from "../scroll/transcript-scroll.ts";
 import { useNewTurnPlaces } from "./new-turn-places.ts";
@@ -84,6 +85,10 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
   }));
   const submitBlocked = computed(() => (availability.value.state === "unavailable" ? availability.value : null));
 
+  watch(submitBlocked, () => {
+    if (error.value?.message === NOT_READY) error.value = null;
+  });
+
   /** Once the person writes something else in the composer, it stays out of what becomes of the prompt. */
   const isStillInComposer = ({ fromComposer, prompt, queryId }: PendingFollowup) =>
     fromComposer && queryId === null && options.composer.text() === prompt.text;
@@ -115,7 +120,12 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
     if (busy.value) return false;
     const taken = await options.host?.(prompt);
     if (taken?.handled) return taken.result;
-    if (submitBlocked.value) return refuse(new Error(submitBlocked.value.message));
+    if (submitBlocked.value) {
+      busy.value = true;
+      await conversation.runs.lookAgain();
+      busy.value = false;
+      if (submitBlocked.value) return refuse(new Error(NOT_READY));
+    }
     const answered = !isAnswer || taken?.createRun || isRetry || retrying ? null : await offerAsAnswer(prompt);
     if (answered !== null) {
       // What did not get there as a prompt has arrived as the answer.

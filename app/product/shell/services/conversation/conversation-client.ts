@@ -13,7 +13,7 @@ import type { Readiness } from "../readiness/readiness.ts";
 import { type RunRequest, type SubmissionOptions, Submissions } from "./submission.ts";
 
 export type ConversationOptions = SubmissionOptions & {
-  readiness: Pick<Readiness, "submit" | "submitInFolder">;
+  readiness: Pick<Readiness, "submit" | "submitInFolder" | "lookAgain">;
   /** The availability of the model that a selection names, if it names one. */
   modelAvailability(selection: ModelSelection): Availability | null;
 };
@@ -110,6 +110,8 @@ export function openConversation(options: ConversationOptions, threadId: string)
     attachmentContent: (runId: string, attachmentId: string, signal?: AbortSignal) =>
       call("runs.attachment", { runId, attachmentId }, signal),
     setMode: (mode: ThreadModeSetting) => call("runs.setMode", { threadId, mode }),
+    /** Has looked at anew what keeps prompts from running, which may be mended. */
+    lookAgain: () => readiness.lookAgain(),
 
     /** Whether an action can be taken now; one that is already under way holds itself back. */
     availability: {

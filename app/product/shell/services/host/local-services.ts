@@ -10,6 +10,7 @@ import { createPreferencesStore } from "../conversation/preferences.ts";
 import { createRetrySleep } from "../conversation/retry-sleep.ts";
 import type { PreviewTabs } from "../conversation/submission.ts";
 import { recordKey, windowPromptRecords } from "../prompt-storage/prompt-storage.ts";
+import { createDeviceStatus } from "../providers/device-status.ts";
 import { createModelOptions, resolveAutomaticSelection } from "../providers/model-options.ts";
 import { createProviderSources } from "../providers/provider-sources.ts";
 import { createReadiness } from "../readiness/readiness.ts";
@@ -29,8 +30,10 @@ type LocalServicesOptions = {
 /** Composes what every page of the window builds on. */
 export function createLocalServices({ connection, router, appearance, previewTabs }: LocalServicesOptions) {
   const { bridge } = connection;
-  const sources = createProviderSources(bridge);
-  const readiness = createReadiness({ bridge, onChecked: sources.refresh });
+  const deviceStatus = createDeviceStatus(bridge);
+  void deviceStatus.refresh(false);
+  const sources = createProviderSources(bridge, deviceStatus);
+  const readiness = createReadiness(bridge, deviceStatus);
   const models = createModelOptions(sources);
   const resolveSelection = (selection: ModelSelection) => resolveAutomaticSelection(sources, selection);
   const identity = createIdentity(bridge);
@@ -63,20 +66,11 @@ export function createLocalServices({ connection, router, appearance, previewTab
     models,
     frames: createSandboxedFrames(bridge),
     capabilities: createCapabilityTable(bridge, { navigation, sources, resolveSelection }),
-    /** Reads again what follows from the providers: whether prompts can run, and on which models. */
-    providersChanged(check: boolean): void {
-      void readiness.refresh(check);
-      void sources.refresh();
-    },
+    deviceStatus,
 
     /** Reads again what may have changed while the controller was away. One failure does not stop the others. */
     async refreshAfterRecovery(): Promise<void> {
-      await Promise.allSettled([
-        identity.refresh(),
-        preferences.refresh(),
-        readiness.refresh(false),
-        sources.refresh(),
-      ]);
+      await Promise.allSettled([identity.refresh(), preferences.refresh(), deviceStatus.refresh(false)]);
     },
   };
 }

@@ -105,7 +105,7 @@ export function createModelOptions(sources: ProviderSources) {
 
   function unlistedAvailability(label: string): Availability {
     const { state, value } = sources.providers.value;
-    if (state === "idle" || (state === "loading" && !value)) {
+    if (state === "loading" && !value) {
       return { state: "loading", message: "Checking this model…" };
     }
     return {
@@ -142,7 +142,6 @@ export function createModelOptions(sources: ProviderSources) {
 
     load: () => Promise.all([sources.loadProviders(), sources.loadClassifier()]),
     refresh: sources.recheck,
-    refreshOnFocus: sources.recheck,
 
     label,
     /** Names models for a page: an id without a label stands for itself, an empty one for nothing. */

@@ -20,21 +20,15 @@ test("reads on until no provider is checking, and has only the first read check"
   const loaded = sources.recheck();
   await vi.advanceTimersByTimeAsync(0);
   expect(sources.providers.value).toMatchObject({ state: "loading", value: [{ provider: "codex" }, {}, {}, {}] });
-  await vi.runAllTimersAsync();
-  await loaded;
+  await Promise.all([loaded, sources.ensureProviders(), vi.runAllTimersAsync()]);
   expect(sources.providers.value.state).toBe("ready");
   expect(checks()).toEqual([{ check: true }, { check: false }, { check: false }]);
 });
 
-test("gives a provider up that checks for too long, and looks again when someone needs it", async () => {
-  const { sources, checks } = open({ "provider.status": checking });
-  void sources.loadProviders();
-  await vi.runAllTimersAsync();
+test("nobody waits for a provider that checks for too long", async () => {
+  const { sources } = open({ "provider.status": checking });
+  await Promise.all([sources.ensureProviders(), vi.advanceTimersByTimeAsync(60_000)]);
   expect(sources.providers.value.state).toBe("ready");
-  const reads = checks().length;
-  void sources.loadProviders();
-  await vi.advanceTimersByTimeAsync(0);
-  expect(checks()).toHaveLength(reads + 1);
 });
 
 test("callers share a load, and a check follows a plain one", async () => {
@@ -45,13 +39,15 @@ test("callers share a load, and a check follows a plain one", async () => {
   expect(checks()).toHaveLength(2);
 });
 
-test("a failure keeps what was known", async () => {
+test("a failure keeps what was known, and is got over by itself", async () => {
   const replies = [() => fail("failed", "Stopped."), ready, () => fail("failed", "")];
-  const { sources } = open({ "provider.status": () => replies.shift()!() });
+  const { sources } = open({ "provider.status": () => (replies.shift() ?? ready)() });
   await sources.ensureProviders();
   expect(sources.providers.value).toEqual({ state: "error", value: null, message: "Stopped." });
   await sources.ensureProviders();
-  await sources.refresh();
+  await sources.recheck();
   expect(sources.providers.value).toMatchObject({ state: "error", message: "Could not read the models." });
   expect(sources.providers.value.value?.[0]?.models).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(sources.providers.value.state).toBe("ready");
 });

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { RuntimeStatus } from "#ipc/provider.ts";
 import { classifierStatus, providerStatus } from "#test/provider-records.ts";
 import { fail, type ScriptedAnswers, scriptedBridge } from "#test/scripted-bridge.ts";
+import { createDeviceStatus } from "./device-status.ts";
 import { createProviderStatusStore } from "./provider-status-store.ts";
 
 beforeEach(() => vi.useFakeTimers());
@@ -18,10 +19,10 @@ async function open(answers: ScriptedAnswers = {}) {
     "runtime.prepareImage": () => null,
     ...answers,
   });
-  const onChange = vi.fn();
-  const store = createProviderStatusStore({ bridge, onChange });
-  await vi.advanceTimersByTimeAsync(0);
-  return { bridge, onChange, store };
+  const status = createDeviceStatus(bridge);
+  const store = createProviderStatusStore(bridge, status);
+  await status.refresh(false);
+  return { bridge, status, store };
 }
 
 test("is complete when a provider, a classifier's model and the runtime are there", async () => {
@@ -59,27 +60,26 @@ test("Ollama counts as starting until it answers", async () => {
   expect([store.busy.value, store.providers.value?.ollama.state, looks]).toEqual([null, "ready", 3]);
 });
 
-test("reads again every 1,500 ms while something is under way, until it is disposed", async () => {
+test("reads again while something is under way, until it is disposed", async () => {
   const loading = classifierStatus({ availability: { state: "loading", message: "Wait." } });
   const replies = [loading, loading, classifierStatus(), loading];
-  const { store, bridge } = await open({ "classifier.status": () => replies.shift() ?? loading });
+  const { store, status, bridge } = await open({ "classifier.status": () => replies.shift() ?? loading });
   await vi.advanceTimersByTimeAsync(10_000);
   expect(bridge.requests("classifier.status")).toEqual([{ check: false }, { check: false }, { check: false }]);
 
   await store.refresh(false);
-  store.dispose();
+  status.dispose();
   await vi.advanceTimersByTimeAsync(10_000);
   expect(bridge.requests("classifier.status")).toHaveLength(4);
 });
 
 test("loads are shared, and a check that comes during a mere look follows it", async () => {
-  const { store, bridge, onChange } = await open();
+  const { store, bridge } = await open();
   const loads = [store.refresh(false), store.refresh(true), store.refresh(false), store.refresh(true)];
   expect(store.checking.value).toBe(true);
   await Promise.all(loads);
   expect(store.checking.value).toBe(false);
   expect(bridge.requests("runtime.status")).toEqual([{ check: false }, { check: false }, { check: true }]);
-  expect(onChange.mock.calls).toEqual([[false], [false], [true]]);
 });
 
 test("an action runs alone, and its failure shows until the next one", async () => {

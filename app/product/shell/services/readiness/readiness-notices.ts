@@ -17,6 +17,9 @@ export type ReadinessNotice = {
 
 export type Recoveries = Record<"checkAgain" | "getImage" | "buildAgain", Recovery>;
 
+/** Why a prompt is refused where the notice stands beside it. */
+export const NOT_READY = "Prompts can’t run yet. The notice here says what is missing.";
+
 const CHECKING: Availability = { state: "loading", message: "Checking whether prompts can run…" };
 const GUIDE = { label: "Set up", to: { kind: "settings", section: "ai" } } as const;
 

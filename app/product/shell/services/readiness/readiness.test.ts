@@ -2,6 +2,8 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { RuntimeStatus } from "#ipc/provider.ts";
 import { providerStatus } from "#test/provider-records.ts";
 import { fail, type ScriptedAnswers, scriptedBridge } from "#test/scripted-bridge.ts";
+import { createDeviceStatus } from "../providers/device-status.ts";
+import { createProviderStatusStore } from "../providers/provider-status-store.ts";
 import { createReadiness } from "./readiness.ts";
 
 beforeEach(() => vi.useFakeTimers());
@@ -11,15 +13,16 @@ const ready = () => providerStatus({ codex: { state: "ready" } });
 const runtime = (status: RuntimeStatus) => () => status;
 const running = runtime({ state: "ready", message: "" });
 
-async function read(answers: ScriptedAnswers, onChecked?: () => unknown) {
+async function read(answers: ScriptedAnswers) {
   const bridge = scriptedBridge({ "provider.status": ready, "runtime.status": running, ...answers });
-  const readiness = createReadiness({ bridge, ...(onChecked && { onChecked }) });
-  await vi.advanceTimersByTimeAsync(0);
-  return { bridge, readiness };
+  const status = createDeviceStatus(bridge);
+  const readiness = createReadiness(bridge, status);
+  await status.refresh(false);
+  return { bridge, status, readiness };
 }
 
 test("says that it checks until both answered", async () => {
-  const { submit, notices } = createReadiness({ bridge: scriptedBridge({ "provider.status": ready }) });
+  const { submit, notices } = createReadiness(scriptedBridge({ "provider.status": ready }));
   const checking = { state: "loading", message: "Checking whether prompts can run…" };
   expect(submit.value).toEqual(checking);
   expect(notices.value).toEqual([{ key: "checking", title: null, availability: checking }]);
@@ -75,7 +78,7 @@ describe("what hinders a prompt", () => {
   });
 });
 
-test("a check that never ends is given up, until the person asks again", async () => {
+test("a check that takes too long is told, until it has ended after all", async () => {
   const { bridge, readiness } = await read({
     "provider.status": () => providerStatus({ codex: { state: "checking" } }),
   });
@@ -83,23 +86,28 @@ test("a check that never ends is given up, until the person asks again", async (
   await vi.advanceTimersByTimeAsync(5 * 60_000);
   const message = "Checking the AI providers on this Mac is taking too long.";
   expect(readiness.submit.value).toMatchObject({ state: "unavailable", message });
-  const reads = bridge.requests("provider.status").length;
-  await vi.advanceTimersByTimeAsync(5 * 60_000);
-  expect(bridge.requests("provider.status")).toHaveLength(reads);
 
-  await readiness.refresh();
-  expect(readiness.submit.value.state).toBe("loading");
-  expect(bridge.requests("provider.status").at(-1)).toEqual({ check: true });
+  bridge.answers["provider.status"] = ready;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(readiness.submit.value.state).toBe("ready");
 });
 
-test("what was set up meanwhile is there once the person checks again", async () => {
-  const answers = [providerStatus({}), ready()];
-  const onChecked = vi.fn();
-  const { readiness } = await read({ "provider.status": () => answers.shift()! }, onChecked);
-  const { recovery } = readiness.submit.value as { recovery: { run(): Promise<void> } };
-  expect(onChecked).not.toHaveBeenCalled();
-  await recovery.run();
-  expect([readiness.submit.value.state, onChecked.mock.calls.length]).toEqual(["ready", 1]);
+test("what was set up meanwhile is there everywhere, by itself or once somebody looks again", async () => {
+  const { bridge, status, readiness } = await read({
+    "provider.status": () => providerStatus({}),
+    "runtime.status": runtime({ state: "docker-unavailable", message: "Docker is not running." }),
+  });
+  const settings = createProviderStatusStore(bridge, status);
+  bridge.answers["runtime.status"] = running;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(readiness.notices.value).toMatchObject([{ key: "provider" }]);
+  expect(settings.runtime.value?.state).toBe("ready");
+
+  // That somebody signed in shows only when the controller looks anew.
+  bridge.answers["provider.status"] = ({ check }) => (check ? ready() : providerStatus({}));
+  await readiness.lookAgain();
+  expect([readiness.submit.value.state, settings.anyProviderReady.value]).toEqual(["ready", true]);
+  expect(bridge.requests("runtime.status").at(-1)).toEqual({ check: false });
 });
 
 test("an image that is being built is followed to its end", async () => {

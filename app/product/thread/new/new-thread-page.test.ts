@@ -244,14 +244,18 @@ describeWith("Chromium", "the new-thread page", () => {
 
   test("starts one thread with everything that was chosen, though the window reloads amid the start", async () => {
     bridge.answers["projects.syncStatus"] = () => ({ repos: [diverged], fetchError: null });
-    bridge.answers["projects.branches"] = () => ({
-      repos: [{ repoId: ".", fullName: "ledger", defaultBranch: "main", branches: ["main", "fees"], error: null }],
-      branches: [
-        { name: "main", repoCount: 1 },
-        { name: "fees", repoCount: 1 },
-      ],
-      suggested: null,
-    });
+    let isFolderTaken = true;
+    bridge.answers["projects.branches"] = () => {
+      if (isFolderTaken) throw new Error("The folder is taken.");
+      return {
+        repos: [{ repoId: ".", fullName: "ledger", defaultBranch: "main", branches: ["main", "fees"], error: null }],
+        branches: [
+          { name: "main", repoCount: 1 },
+          { name: "fees", repoCount: 1 },
+        ],
+        suggested: null,
+      };
+    };
     let started: string | null = null;
     bridge.answers["threads.start"] = ({ threadId }) => {
       started = threadId;
@@ -272,6 +276,9 @@ describeWith("Chromium", "the new-thread page", () => {
     await page.goBack();
     await button("Start thread").waitFor();
 
+    await button("Branches not loaded. Try again").waitFor();
+    isFolderTaken = false;
+    await button("Branches not loaded. Try again").click();
     await button("Start from Current working tree").click();
     await page.getByRole("option", { name: "fees" }).click();
     await hand("paste", "fees.csv");

@@ -96,7 +96,10 @@ export function historyGroups(
     const review: HistoryMessage[] = run.reviewFindings
       ? [{ role: "assistant", text: REVIEWED + run.reviewFindings, runId: run.id }]
       : [];
-    return { runId: run.id, messages: [...(user ? [user] : []), ...assistant, ...review] };
+    const feedback: HistoryMessage[] = run.pageFeedback
+      ? [{ role: "user", text: run.pageFeedback, runId: run.id }]
+      : [];
+    return { runId: run.id, messages: [...(user ? [user] : []), ...assistant, ...review, ...feedback] };
   });
 }
 

@@ -19,6 +19,8 @@ export type HistoryRun = {
   commitSummary?: string | undefined;
   /** What a review of its work found. */
   reviewFindings?: string | undefined;
+  /** What the person said to pages once it had begun, and before the next run did. */
+  pageFeedback?: string | undefined;
 };
 
 /** Where a run began a fresh context window. */

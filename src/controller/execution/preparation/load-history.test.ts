@@ -2,7 +2,9 @@ import { randomUUID } from "node:crypto";
 import { expect, test, vi } from "vitest";
 import type { RunIntent } from "#ipc/runs.ts";
 import { buildLocalHistory } from "#lib/agent-runs/history/build-history.ts";
+import { publishedArtifact } from "#test/published-artifact.ts";
 import { stagedFile } from "#test/runs.ts";
+import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryThreads } from "#test/threads.ts";
 import { insertAttachmentRows, RunAttachments } from "../../storage/attachments.ts";
 import { ThreadComments } from "../../storage/comments/thread-comments.ts";
@@ -121,4 +123,31 @@ test("the next run reads what the person noted on its thread's wireframes, and w
     },
   ]);
   expect(log).not.toHaveBeenCalled();
+});
+
+test("the next run reads what the person said to a page without asking for its revision, and so do those after it", async () => {
+  const controller = await temporaryController();
+  const { artifactFeedback, attachments, database, runs } = controller;
+  const fields = [{ id: "hour", label: "The last hour", kind: "text" as const, proposed: "14:00" }];
+  const { revision: revisionId, slug, threadId } = await publishedArtifact(controller, { feedback: { fields } });
+  const answers = { hour: { state: "changed" as const, value: "12:45" } };
+  const say = (intent: "comment" | "revise", note = "") => {
+    const response = { answers, comments: [], note };
+    artifactFeedback.submit(slug, { revisionId, submissionId: randomUUID(), intent, response }, { id: "", name: "" });
+  };
+  const build = () => database.transaction(() => runs.insert(randomUUID(), threadId, { prompt: "Build it" })).run.id;
+  const deps = { database, runs, attachments, bus: createSqliteRunBus(database), log: vi.fn() };
+  const told = async (beforeRunId: string) => {
+    const { prior, historyContext: context } = (await loadLocalHistory(deps, { threadId, beforeRunId }))!;
+    return buildLocalHistory(prior, { context, visionCapable: false }).map(({ text }) => text);
+  };
+
+  say("comment");
+  const said = expect.stringContaining("- The last hour: 12:45 (changed; previously 14:00).");
+  const first = build();
+  expect(await told(first)).toEqual(["Plan it", said]);
+  for (const status of ["running", "done"] as const) runs.transition(first, status);
+  // This one is a prompt of its own.
+  say("revise", "Wider");
+  expect(await told(build())).toEqual(["Plan it", said, "Build it"]);
 });

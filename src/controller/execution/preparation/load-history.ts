@@ -4,6 +4,7 @@ import { type HistoryContext, type HistoryRun, selectLocalHistoryRuns } from "#l
 import type { Log } from "#lib/log.ts";
 import { RUN_RULES } from "#shared/product/run-rules.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
+import { feedbackOfRuns } from "../../artifacts/review/feedback-of-runs.ts";
 import type { RunAttachments } from "../../storage/attachments.ts";
 import { wireframeAnnotationContext } from "../../storage/comments/wireframe-annotations.ts";
 import type { Database } from "../../storage/database.ts";
@@ -73,11 +74,12 @@ export async function loadLocalHistory(deps: HistoryDeps, request: HistoryReques
   const commits = or(new Map<string, string>(), "Could not read the thread’s commits for its history.", () =>
     commitSummaries(database, threadId, silent),
   );
+  const ids = prior.map(({ id }) => id);
   const findings = or(new Map<string, string>(), "Could not read what reviews found for the thread’s history.", () =>
-    findingsOfRuns(
-      database,
-      prior.map(({ id }) => id),
-    ),
+    findingsOfRuns(database, ids),
+  );
+  const feedback = or(new Map<string, string>(), "Could not read the feedback on pages for the thread’s history.", () =>
+    feedbackOfRuns(database, ids),
   );
   const annotation = or(
     "",
@@ -89,6 +91,7 @@ export async function loadLocalHistory(deps: HistoryDeps, request: HistoryReques
       ...run,
       commitSummary: commits.get(run.id),
       reviewFindings: findings.get(run.id),
+      pageFeedback: feedback.get(run.id),
     })),
     historyContext: { ...context, ...(annotation && { annotation }) },
   };

@@ -55,6 +55,10 @@ export function isAwaited({ intent, status, runStatus }: ReviewSubmission): bool
   );
 }
 
+export function hasEndedEarly({ runStatus }: ReviewSubmission): boolean {
+  return runStatus === "error" || runStatus === "cancelled";
+}
+
 export function outcomeText({ intent, status, error, runStatus }: ReviewSubmission): string {
   if (intent === "comment") return "Your comments are in the thread.";
   if (status === "failed") return `Your feedback is in the thread, but no revision was started: ${error}`;

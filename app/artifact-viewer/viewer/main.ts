@@ -6,7 +6,7 @@ import { Comments } from "./comments.ts";
 import { Draft } from "./draft.ts";
 import { drawFields, saveAnswers } from "./fields.ts";
 import { offerLinks } from "./from-artifact.ts";
-import { drawHistory, isAwaited, outcomeText } from "./history.ts";
+import { drawHistory, hasEndedEarly, isAwaited, outcomeText } from "./history.ts";
 import { config, part, viewerAddress } from "./page.ts";
 import { reviewService } from "./review-service.ts";
 import { prepareSending } from "./sending.ts";
@@ -52,7 +52,9 @@ function follow(review: ArtifactReview, justSent: boolean): void {
     part("sent-action").hidden = !hasAnswer;
   }
   clearTimeout(nextLook);
-  if (submissions.some(isAwaited)) nextLook = setTimeout(() => void lookAgain(false, review), LOOK_AGAIN_MS);
+  // The person may have it tried again in the thread.
+  const mayGoOn = submissions.some(isAwaited) || (newest && hasEndedEarly(newest));
+  if (mayGoOn) nextLook = setTimeout(() => void lookAgain(false, review), LOOK_AGAIN_MS);
 }
 
 async function lookAgain(justSent: boolean, known: ArtifactReview): Promise<void> {

@@ -15,6 +15,9 @@ class Refused extends Error {
   }
 }
 
+/** The application was not there, or could not answer just then. */
+export const isPassing = (error: unknown) => error instanceof Refused && (error.status === 0 || error.status >= 500);
+
 async function ask<Answer>(path: string, init: RequestInit = {}): Promise<Answer> {
   const response = await fetch(`/api/artifact-review/${encodeURIComponent(config.slug)}${path}`, init).catch(
     () => null,

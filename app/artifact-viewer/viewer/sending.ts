@@ -35,6 +35,7 @@ export function prepareSending({ manifest, draft, complete, sent }: Options): vo
     try {
       await draft.settled();
       const { id } = await reviewService.submit({ submissionId: last.id, response: draft.response, intent });
+      last = { id: "", content: "" };
       draft.sent();
       dialog.close();
       part<HTMLAnchorElement>("sent-link").href = `${config.threadHref}#comment-${id}`;
@@ -42,6 +43,7 @@ export function prepareSending({ manifest, draft, complete, sent }: Options): vo
       sent();
     } catch (error) {
       part("refused").textContent = (error as Error).message;
+      draft.changed();
     } finally {
       send.disabled = false;
     }

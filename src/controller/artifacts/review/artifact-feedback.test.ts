@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { publishedArtifact } from "#test/published-artifact.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { Controller } from "../../facade/controller.ts";
+import { ArtifactFeedback } from "./artifact-feedback.ts";
 import { artifactSubmitBody } from "./requests.ts";
 
 const person = { id: "me", name: "Ada" };
@@ -59,7 +60,11 @@ test("feedback that is sent twice makes one comment and one run, which revises t
   ]);
   expect(runs()).toMatchObject([{ id: sent.runId, mode: "planning", intent: { engineId: "codex:gpt-5.5" } }]);
   expect(runs()[0]!.intent.prompt).toContain(`Artifact: /a/${slug}\nReviewed revision: ${revision.id} (v1)\n`);
-  expect(draft.version).toBe(0);
+  // What was answered still holds when more is said.
+  expect(draft).toEqual({
+    version: 0,
+    response: { answers: { size: { state: "changed", value: 12 } }, comments: [], note: "" },
+  });
   expect(submissions).toMatchObject([{ id: asked.submissionId, author: "Ada", runStatus: "preparing" }]);
 });
 
@@ -112,8 +117,20 @@ test("a revision that was asked for while the application closed starts with the
 });
 
 test("a revision that can't be started says why", async () => {
-  const { controller, request, review, submit, threadId } = await reviewed();
+  const { controller, request, review, slug } = await reviewed();
+  const startRun = () => {
+    throw new Error("The disk is full.");
+  };
+  const options = { ...controller, startRun, isClosing: () => false, changed() {} };
+  const feedback = new ArtifactFeedback(options);
+  expect(feedback.submit(slug, request({ note: "Bigger" }), person)).toMatchObject({ status: "failed" });
+  expect(review().submissions).toMatchObject([{ error: "The disk is full." }]);
+});
+
+test("in an archived thread no revision can be asked for, and the feedback stays a draft", async () => {
+  const { comments, controller, request, review, saveDraft, submit, threadId } = await reviewed();
+  saveDraft(0, "Bigger");
   await controller.setThreadArchived(threadId, true, async () => {});
-  expect(submit(request({ note: "Bigger" }))).toMatchObject({ status: "failed" });
-  expect(review().submissions).toMatchObject([{ error: "This thread is archived. Restore it to continue." }]);
+  expect(() => submit(request({ note: "Bigger" }))).toThrow("This thread is archived. Restore it to continue.");
+  expect([comments(), review().draft.response.note]).toEqual([[], "Bigger"]);
 });

@@ -59,7 +59,7 @@ export class ArtifactFeedback {
       revision: { id, version, feedback, title },
       latestRevision: artifact.revision,
       history: webArtifacts.history(artifact.id),
-      draft: this.#draft(id) ?? { response: ArtifactResponse.parse({}), version: 0 },
+      draft: this.#draft(id) ?? { response: this.#sentAnswers(id), version: 0 },
       submissions: this.#submissions(artifact.id, viewer),
       userId: viewer.id,
       canWrite: true,
@@ -96,6 +96,7 @@ export class ArtifactFeedback {
       const { isNew, ...stored } = database.transaction(() => {
         const earlier = this.#repeated(artifact, { ...body, response: checked.response });
         if (earlier) return { ...earlier, isNew: false };
+        if (body.intent === "revise") this.#assertTakesPrompts(artifact.threadId);
         return { ...this.#store({ artifact, revision, checked, viewer }, body), isNew: true };
       });
       if (isNew) changed(artifact.threadId);
@@ -167,6 +168,24 @@ export class ArtifactFeedback {
       .prepare("SELECT response_json AS response, version FROM web_artifact_feedback_drafts WHERE revision_id = ?")
       .get(revisionId) as { response: string; version: number } | undefined;
     return row ? { ...row, response: ArtifactResponse.parse(JSON.parse(row.response)) } : null;
+  }
+
+  /** The person has said them, and sends them again with what they say next. */
+  #sentAnswers(revisionId: string): ArtifactResponse {
+    const row = this.#options.database.sqlite
+      .prepare(
+        `SELECT response_json ->> '$.answers' AS answers FROM web_artifact_feedback WHERE revision_id = ?
+         ORDER BY created_at DESC, rowid DESC LIMIT 1`,
+      )
+      .get(revisionId) as { answers: string } | undefined;
+    return ArtifactResponse.parse(row ? { answers: JSON.parse(row.answers) } : {});
+  }
+
+  /** Else the feedback would be used up, and nobody would act on it. */
+  #assertTakesPrompts(threadId: string): void {
+    const { sqlite } = this.#options.database;
+    if (sqlite.prepare("SELECT 1 FROM threads WHERE id = ? AND archived_at IS NOT NULL").get(threadId))
+      throw new ArtifactReviewError(409, "This thread is archived. Restore it to continue.");
   }
 
   #submissions(artifactId: string, viewer: Viewer): ReviewSubmission[] {

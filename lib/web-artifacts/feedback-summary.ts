@@ -44,12 +44,12 @@ function outcomeOf(field: ArtifactField, { state, value }: ArtifactAnswer): stri
   const answer = shownArtifactValue(field, value);
   switch (state) {
     case "unanswered":
-      return `Unanswered (proposal: ${proposal})`;
+      return proposal ? `Unanswered (proposal: ${proposal})` : "Unanswered";
     case "not-applicable":
       return "Not applicable";
     case "confirmed":
       return `${answer} (confirmed)`;
     case "changed":
-      return `${answer} (changed; previously ${proposal})`;
+      return proposal ? `${answer} (changed; previously ${proposal})` : answer;
   }
 }

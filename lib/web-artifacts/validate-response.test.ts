@@ -56,7 +56,7 @@ test("no proposal and no heading of a page adds an answer that the person never 
 
 test("the summary tells every question, the comments with what they quote, and the note", () => {
   expect(summaryOf({})).toBe(
-    "- Width: Unanswered (proposal: 12 px).\n- Days: Unanswered (proposal: Monday, Tuesday).\n- Builder: Unanswered (proposal: ).",
+    "- Width: Unanswered (proposal: 12 px).\n- Days: Unanswered (proposal: Monday, Tuesday).\n- Builder: Unanswered.",
   );
   const answers = {
     width: { state: "confirmed", value: 12 },

@@ -57,7 +57,7 @@ export class ViewerPage {
     const source = escapeArtifactHtml(artifactFileUrl(artifact.slug, revision.entryPath, revision.id));
     const footer = `<footer class="foot">
 <a class="link" href="${escapeArtifactHtml(threadHref)}" target="_blank">Back to thread</a>
-<span class="quiet">Feedback refines the proposal. Build starts implementation.</span>
+<span class="quiet">Feedback refines the proposal. To have it built, say so in the thread.</span>
 </footer>`;
     return `<!doctype html>
 <html lang="en">

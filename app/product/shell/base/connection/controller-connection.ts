@@ -88,8 +88,10 @@ export function createControllerStatus(
       close();
       tell();
     };
+    // Nothing brings a shell back, while the readers of all other streams reconnect.
+    const outcome = spec.kind === "terminal" ? ", which ended this shell." : ". Reconnecting…";
     const failOnRestart = () =>
-      ending(() => handlers.onError({ kind: "transient", message: "The local controller restarted. Reconnecting…" }));
+      ending(() => handlers.onError({ kind: "transient", message: `The local controller restarted${outcome}` }));
     const forget = openStreams.on(failOnRestart);
     try {
       reader = await bridge.openStream(plainCopy(spec), {

@@ -33,7 +33,7 @@ export function createLocalServices({ connection, router, appearance, previewTab
   const deviceStatus = createDeviceStatus(bridge);
   void deviceStatus.refresh(false);
   const sources = createProviderSources(bridge, deviceStatus);
-  const readiness = createReadiness(bridge, deviceStatus);
+  const readiness = createReadiness(bridge, deviceStatus, connection);
   const models = createModelOptions(sources);
   const resolveSelection = (selection: ModelSelection) => resolveAutomaticSelection(sources, selection);
   const identity = createIdentity(bridge);

@@ -10,7 +10,7 @@ export type ProviderReading = Reading<ProviderStatus["state"] | "checking" | "st
 export type RuntimeReading = Reading<RuntimeStatus["state"]>;
 
 export type ReadinessNotice = {
-  key: "checking" | "provider" | "runtime" | "image";
+  key: "connection" | "checking" | "provider" | "runtime" | "image";
   title: string | null;
   availability: Availability;
 };

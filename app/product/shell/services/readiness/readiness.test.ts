@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { ref } from "vue";
+import type { ControllerStatus } from "#ipc/controller-status.ts";
 import type { RuntimeStatus } from "#ipc/provider.ts";
 import { providerStatus } from "#test/provider-records.ts";
 import { fail, type ScriptedAnswers, scriptedBridge } from "#test/scripted-bridge.ts";
@@ -108,6 +110,16 @@ test("what was set up meanwhile is there everywhere, by itself or once somebody 
   await readiness.lookAgain();
   expect([readiness.submit.value.state, settings.anyProviderReady.value]).toEqual(["ready", true]);
   expect(bridge.requests("runtime.status").at(-1)).toEqual({ check: false });
+});
+
+test("while the controller stays away, only bringing it back is offered", async () => {
+  const retry = vi.fn();
+  const status = ref<ControllerStatus>({ state: "disconnected", generation: 1, attempt: 5, canRetry: true });
+  const { submit } = createReadiness(scriptedBridge(), undefined, { status, retry });
+  const { message, recovery } = submit.value as { message: string; recovery: { run(): unknown } };
+  expect(message).toBe("Tarnwick is disconnected.");
+  recovery.run();
+  expect(retry).toHaveBeenCalledOnce();
 });
 
 test("an image that is being built is followed to its end", async () => {

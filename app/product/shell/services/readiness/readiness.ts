@@ -1,17 +1,29 @@
 import { computed } from "vue";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { callOperation } from "../../base/call-operation.ts";
+import type { ControllerConnection } from "../../base/connection/controller-connection.ts";
+import type { Availability } from "../../base/status/availability.ts";
 import { failureMessage } from "../../base/status/failure-message.ts";
 import { createDeviceStatus, isAbsent, isChecking } from "../providers/device-status.ts";
 import type { Told } from "../providers/followed-status.ts";
-import { describeReadiness, type ProviderReading, type Recoveries, type RuntimeReading } from "./readiness-notices.ts";
+import {
+  describeReadiness,
+  type ProviderReading,
+  type ReadinessNotice,
+  type Recoveries,
+  type RuntimeReading,
+} from "./readiness-notices.ts";
 
 const UNKNOWN = { state: "unknown", message: "" } as const;
 
 export type Readiness = ReturnType<typeof createReadiness>;
 
 /** Whether prompts can run on this Mac, as the providers and the sandbox stand. */
-export function createReadiness(bridge: WindowBridge, status = createDeviceStatus(bridge)) {
+export function createReadiness(
+  bridge: WindowBridge,
+  status = createDeviceStatus(bridge),
+  connection?: Pick<ControllerConnection, "status" | "retry">,
+) {
   const provider = computed(() =>
     readingOf(status.providers.told.value, ({ state, message, providers }, isStalled): ProviderReading => {
       // A provider that is still checking may be the one that turns out ready.
@@ -28,12 +40,27 @@ export function createReadiness(bridge: WindowBridge, status = createDeviceStatu
     await status.runtime.refresh(false);
   }
 
+  const away: Availability = {
+    state: "unavailable",
+    reason: "offline",
+    message: "Tarnwick is disconnected.",
+    recovery: { label: "Retry", run: () => connection?.retry() },
+  };
+  const disconnected = {
+    submit: away,
+    submitInFolder: away,
+    notices: [{ key: "connection", title: null, availability: away }] satisfies ReadinessNotice[],
+  };
   const recoveries: Recoveries = {
     checkAgain: { label: "Check again", run: () => status.refresh() },
     getImage: { label: "Get it now", run: prepareImage },
     buildAgain: { label: "Try the build again", run: prepareImage },
   };
-  const described = computed(() => describeReadiness(provider.value, runtime.value, recoveries));
+  const described = computed(() => {
+    // Nothing can be looked at, and nothing comes back by itself.
+    if (connection?.status.value.canRetry) return disconnected;
+    return describeReadiness(provider.value, runtime.value, recoveries);
+  });
 
   return {
     /** Whether a prompt can be submitted. */

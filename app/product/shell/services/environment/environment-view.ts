@@ -30,7 +30,7 @@ function emptyView(status: EmptyEnvironment) {
 
 /** Why an environment has nothing to show. */
 export function emptyMessage(status: EmptyEnvironment): string {
-  return status.message ?? "No apps declared in apps.yml. Ask Tarn to set up this project’s environment.";
+  return status.message ?? "No apps declared in apps.yml. Ask the agent to set up this project’s environment.";
 }
 
 function readyView(status: ReadyEnvironment) {
@@ -100,6 +100,6 @@ function notices({ portsPending, asleep, workspaceContainer, apps, idle }: Ready
     texts.push("The sandbox is not running. Starting an app starts it.");
   }
   if (idle.length > 0) texts.push(`No startup command: ${idle.join(", ")}.`);
-  texts.push("Apps and services are declared in apps.yml. Ask Tarn in this thread to change them.");
+  texts.push("Apps and services are declared in apps.yml. Ask the agent in this thread to change them.");
   return texts;
 }

@@ -76,7 +76,11 @@ function readyView(changes?: Partial<ReadyEnvironment>) {
 const asleep = (reason: "idle" | "archived") => ({ asleep: { at: "2026-01-01T00:00:00Z", reason } });
 
 test.each<[EnvironmentStatus, string, string]>([
-  [{ state: "none" }, "no apps.yml", "No apps declared in apps.yml. Ask Tarn to set up this project’s environment."],
+  [
+    { state: "none" },
+    "no apps.yml",
+    "No apps declared in apps.yml. Ask the agent to set up this project’s environment.",
+  ],
   [{ state: "none", message: "Not committed." }, "no apps.yml", "Not committed."],
   [{ state: "not-prepared", message: "Soon." }, "no workspace yet", "Soon."],
   [{ state: "invalid", path: null, message: "Line 3." }, "invalid", "Line 3."],

@@ -71,7 +71,7 @@ export function logsView(status: EnvironmentStatus, setups: ReadonlyMap<string, 
     running: status.workspaceContainer === "running",
     controlsEnabled: true,
     notice:
-      "Service controls and rerun setup are not available here. Ask Tarn in this thread to change services or run setup.",
+      "Service controls and rerun setup are not available here. Ask the agent in this thread to change services or run setup.",
   };
 }
 

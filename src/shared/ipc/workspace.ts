@@ -43,6 +43,8 @@ export const fileEntrySchema = z.strictObject({
   name: z.string().max(255),
   kind: z.enum(["file", "dir", "symlink"]),
   size: count.optional(),
+  /** The file of the workspace to which a link leads, in a folder's list. */
+  target: path.optional(),
 });
 export type FileEntry = z.infer<typeof fileEntrySchema>;
 

@@ -94,11 +94,10 @@ export function changeEntry(root: string, input: WorkspaceEntryInput): Promise<W
         at(root, input.path, (name) => mkdirSync(name));
         break;
       case "delete":
-        await assertOrdinaryTree(path);
         await remove(root, input.path);
         break;
       case "rename": {
-        await assertOrdinaryTree(path);
+        await assertMovable(path);
         const name = namesOn(root);
         if (name(input.destination).startsWith(`${name(input.path)}/`))
           throw new Error("A folder cannot be moved into itself.");
@@ -153,12 +152,12 @@ async function remove(root: string, path: string): Promise<void> {
   await promisify(execFile)("/bin/rm", ["-rf", "--", removed], { env: {} });
 }
 
-async function assertOrdinaryTree(path: string): Promise<void> {
+async function assertMovable(path: string): Promise<void> {
   const found = await lstat(path);
   const below = found.isDirectory() ? await walk(path, () => false) : null;
   if (below && !below.isComplete) throw new Error("This folder is too large to change from Files.");
-  const isOrdinary = below ? below.entries.every(({ kind }) => kind === "file" || kind === "dir") : found.isFile();
-  if (!isOrdinary) throw new Error("Only regular files and folders can be changed from Files.");
+  const isOrdinary = below ? below.entries.every(({ kind }) => kind !== "special") : found.isFile();
+  if (!isOrdinary) throw new Error("Only regular files and folders can be renamed from Files.");
 }
 
 /** Renames without replacing anything, which a plain rename would do. */

@@ -100,6 +100,21 @@ test("a folder lists what a person may see, folders first", async () => {
     expect(await list(path), path).toBe("not-found");
 });
 
+test("a link is listed with the file of the workspace to which it leads", async () => {
+  const { service, root, put } = await copyOf({ "docs/agents.md": "", outside: "" });
+  await put("direct.md", { link: "docs/agents.md" });
+  await put("docs/over.md", { link: "../direct.md" });
+  for (const [name, target] of Object.entries({ folder: "docs", gone: "gone.md", self: "self", system: "/etc/hosts" }))
+    await symlink(target, join(root, name));
+  const targets = async (folder: string) => {
+    const listing = await service.listDir(THREAD, folder);
+    const entries = listing.status === "ok" ? listing.entries : [];
+    return entries.flatMap(({ name, target }) => (target ? [[name, target]] : []));
+  };
+  expect(await targets("")).toEqual([["direct.md", "docs/agents.md"]]);
+  expect(await targets("docs")).toEqual([["over.md", "docs/agents.md"]]);
+});
+
 test("a file is read as what it is, up to the size that its kind may have", async () => {
   const text = "\uFEFFgrüß\n";
   const { service, root } = await copyOf({ "a.TS": text, "src/.env": "", "full.txt": "x".repeat(MIB) });
@@ -424,11 +439,13 @@ test("entries are made, moved and removed, and nothing is replaced", async () =>
     await expect(act()).rejects.toThrow("Repository roots cannot be renamed or deleted.");
   await expect(move("new/a", ".tarn")).rejects.toThrow(".tarn is reserved or hidden");
   await put("new/sub/link", { link: "../a" });
-  for (const path of ["new", "new/sub/link"])
-    await expect(change("delete", path)).rejects.toThrow("Only regular files and folders can be changed from Files.");
+  await expect(move("new/sub/link", "moved")).rejects.toThrow("Only regular files and folders can be renamed");
   await mkdir(join(root, "deep", ...Array(41).fill("x")), { recursive: true });
-  await expect(change("delete", "deep")).rejects.toThrow("This folder is too large to change from Files.");
-  expect(await change("delete", "new/sub/c")).toBe("ok");
+  await expect(move("deep", "deeper")).rejects.toThrow("This folder is too large to change from Files.");
+  expect(await move("new/sub", "new/links")).toBe("ok");
+  // What they lead to stays.
+  for (const path of ["new/links/link", "new/links", "deep"]) expect(await change("delete", path)).toBe("ok");
+  expect(await files()).toEqual(["empty", "lib", "lib/x", "new", "new/a", "new/d"]);
 });
 
 test("an upload adds a file and replaces none", async () => {

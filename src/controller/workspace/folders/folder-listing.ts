@@ -1,9 +1,10 @@
-import { join } from "node:path";
+import { realpath } from "node:fs/promises";
+import { join, relative } from "node:path";
 import type { WorkspaceListing } from "#ipc/workspace.ts";
 import { WORKSPACE_LIST_LIMITS } from "#ipc/workspace.ts";
 import { TimeSlices } from "#lib/runtime/time-slices.ts";
 import { hiddenPath, isArtifactsPath, isGitData } from "#shared/workspace/reserved-paths.ts";
-import { lstatIfPresent, safePath } from "../../base/paths.ts";
+import { contains, lstatIfPresent, mapConcurrent, safePath } from "../../base/paths.ts";
 import { unlessRefused } from "../git/file-content.ts";
 import { fileEntries, isListable } from "./file-entries.ts";
 import { FirstInOrder } from "./first-in-order.ts";
@@ -12,6 +13,8 @@ import { readFolder } from "./walk.ts";
 
 /** The application's folder, shown only when the project has files of its own in it. */
 const TARN_FOLDER = ".tarn";
+
+const LINKS_AT_ONCE = 16;
 
 const { compare } = new Intl.Collator();
 
@@ -31,8 +34,23 @@ export async function listFolder(root: string, dirPath: string): Promise<Workspa
     if (entry.path === TARN_FOLDER && kind === "dir" && !holdsShownEntries(folder)) continue;
     shown.add(entry);
   }
-  const entries = await fileEntries(root, shown.items);
+  const listed = await fileEntries(root, shown.items);
+  const entries = await mapConcurrent(listed, LINKS_AT_ONCE, async (entry) => {
+    const target = entry.kind === "symlink" ? await linkedFile(root, entry.path) : null;
+    return target === null ? entry : { ...entry, target };
+  });
   return { status: "ok", entries, truncated: shown.count > entries.length };
+}
+
+/** The visible file to which a link leads, wherever in the workspace. */
+async function linkedFile(root: string, path: string): Promise<string | null> {
+  try {
+    const found = await realpath(join(root, path));
+    const target = relative(root, found);
+    return contains(root, found) && !hiddenPath(target) && (await lstatIfPresent(found))?.isFile() ? target : null;
+  } catch {
+    return null; // It leads nowhere, or in a circle.
+  }
 }
 
 function inOrder(a: WalkedEntry, b: WalkedEntry): number {

@@ -53,8 +53,8 @@ type MovedBranch = Pick<FastForward, "git" | "repoRoot" | "target" | "to"> & {
  * checking it out: their files are those of its old commit then.
  */
 export async function moveAlone({ env, from, git, repoRoot, target, to }: MovedBranch): Promise<boolean> {
-  const move = async (next: string, old: string) => {
-    const argv = ["update-ref", `refs/heads/${target}`, next, old];
+  const move = async (next: string, old: string, reason = "tarnwick: fast-forward") => {
+    const argv = ["update-ref", "-m", reason, `refs/heads/${target}`, next, old];
     return (await git({ argv, cwd: repoRoot, ...(env && { env }) })).exitCode === 0;
   };
   if (!(await move(to, from ?? ""))) return false;
@@ -62,7 +62,11 @@ export async function moveAlone({ env, from, git, repoRoot, target, to }: MovedB
   if (!worktree) return true;
   const staged = new Set(records(await inspect(worktree, ["diff-index", "--cached", "--name-only", "-z", from])));
   const changed = await pathsBetween(repoRoot, from, to);
-  return changed.length === 0 || changed.some((path) => staged.has(path)) || !(await move(from, to));
+  return (
+    changed.length === 0 ||
+    changed.some((path) => staged.has(path)) ||
+    !(await move(from, to, "tarnwick: undo fast-forward"))
+  );
 }
 
 type Attempt = { failure: FastForwardFailure | null; isLocked?: boolean };

@@ -168,6 +168,7 @@ test("a branch that is not checked out moves without any file", async () => {
       sha: tip,
     });
     expect(run("rev-parse", baseBranch)).toBe(tip);
+    expect(run("log", "--walk-reflogs", "-1", "--format=%gs", baseBranch)).toBe("tarnwick: fast-forward");
     expect(run("status", "--porcelain")).toBe("");
     run("update-ref", "refs/heads/main", "HEAD");
   }

@@ -98,7 +98,7 @@ export function agentsOnApiKey(credential: LedgerRecord | null): readonly string
 export function recordedCall(part: CostPart, record: LedgerRecord, run: RunModel): RecordedCall {
   const text = (name: string) => (typeof record[name] === "string" ? (record[name] as string) : null);
   const engineId = text("engineId") ?? run.engineId ?? "";
-  const provider = text("provider") ?? parseApiEngineId(engineId)?.provider ?? providerOfEngine(engineId) ?? "unknown";
+  const provider = text("provider") ?? sellerOf(engineId) ?? "unknown";
   const state = record["status"] === undefined ? "complete" : (STATES[String(record["status"])] ?? "failed");
   const isUntold = record["usageUnknown"] === true;
   return {
@@ -131,6 +131,11 @@ export function eachOnce<Call extends RecordedCall>(calls: readonly Call[], help
   const summaries = helpers.findLast(({ part }) => part === "summarizer");
   const isNew = (call: Call) => !recorded.has(call.callId) && !recorded.has(call.workerId);
   return [...calls, ...helpers.filter((call) => isNew(call) && (call.part !== "summarizer" || call === summaries))];
+}
+
+function sellerOf(engineId: string): string | null {
+  if (ownServerModelId(engineId) !== null) return OWN_SERVER;
+  return parseApiEngineId(engineId)?.provider ?? providerOfEngine(engineId);
 }
 
 function payerOf(

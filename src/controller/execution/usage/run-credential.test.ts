@@ -37,7 +37,13 @@ test("the person pays for an agent on an API key, by what it says or by its make
   record("other", { role: "subagent", engineId: "codex:gpt-9", model: "gpt-9" });
 
   record("own", { role: "subagent", engineId: OWN, model: "qwen" });
-  expect((await spend.overview()).today).toMatchObject({ apiUsd: 9, subscriptionCalls: 1, localCalls: 0 });
+  const { providers, today } = await spend.overview();
+  expect(today).toMatchObject({ apiUsd: 9, subscriptionCalls: 1, localCalls: 0 });
+  expect(providers.map(({ id, apiUsd }) => [id, apiUsd])).toEqual([
+    ["claude", 7],
+    ["custom-openai", 2],
+    ["codex", 0],
+  ]);
   const costs = pricing.costsForRuns([{ ...run, engineId, model: "opus" }]).get(run.id);
   expect(costs).toMatchObject({ billableCost: 9, costBasis: "api-key", credentialKind: "api-key" });
 });

@@ -40,6 +40,9 @@ test.each([
   ["1<w:tab/>2<w:tab w:x='1'></w:tab>3<w:tabs>4</w:tabs>", "1\t2\t34"],
   ["a \t <w:br/>b<w:cr w:x='1'/>c", "a\nb\nc"],
   ["a<w:instrText xml:space='preserve'> PAGE\n</w:instrText>b<w:instrText/>c<w:instrText>d</w:instrText>", "abc"],
+  ["<w:del><w:delText>100</w:delText></w:del><w:ins><w:t>250</w:t></w:ins> EUR", "250 EUR"],
+  ["<w:moveFrom><w:p><w:t>a</w:t></w:p></w:moveFrom><w:moveTo>a</w:moveTo>", "a"],
+  ["<mc:Choice><w:p>box</w:p></mc:Choice><mc:Fallback><w:p>box</w:p></mc:Fallback>", "box"],
   ["&quot;&apos;&gt;&#65;&#x42;&nbsp;&#x110000;&#-1;&#z; R&D", "\"'>AB&nbsp; R&D"],
 ])("%s reads %j", (xml, text) => {
   expect(documentXmlToText(xml)).toBe(text);

@@ -40,25 +40,38 @@ async function readDocument(archive: Buffer): Promise<string | null> {
 /** The text that a Word document's main part shows, one line for each paragraph. */
 export function documentXmlToText(xml: string): string {
   const breaks = /<w:(?:br|cr)(?=[\s/>])[^<>]*>|<\/w:p\s*>|<w:p(?:\s[^<>]*)?\/>/g;
-  const marked = withoutSpans(xml, /<w:instrText(?:\s[^<>]*)?(?<!\/)>/, "</w:instrText>")
+  const marked = withoutHidden(xml)
     .replace(/<w:tab(?=[\s/>])[^<>]*>/g, "\t")
     .replace(breaks, "\n");
-  return decodeXmlEntities(withoutSpans(marked, /</, ">"))
+  return decodeXmlEntities(withoutTags(marked))
     .replace(/(?<![ \t])[ \t]+\n/g, "\n")
     .replace(/\n{3,}/g, "\n\n")
     .trim();
 }
 
-/**
- * Removes each stretch from an opening to the next end. One pattern for both would search the whole rest of the text
- * for every opening that has no end.
- */
-function withoutSpans(text: string, opening: RegExp, end: string): string {
-  const pieces = text.split(end);
+/** The codes of fields, what was deleted or moved away, and doubles for old programs: held, but not shown. */
+const HIDDEN = /<(\/?)(?:w:instrText|w:delText|w:moveFrom|mc:Fallback)(?=[\s/>])[^<>]*>/g;
+
+function withoutHidden(xml: string): string {
+  const kept: string[] = [];
+  let depth = 0;
+  let from = 0;
+  for (const { 0: tag, 1: closing, index } of xml.matchAll(HIDDEN)) {
+    if (tag.endsWith("/>")) continue;
+    if (depth === 0) kept.push(xml.slice(from, index));
+    depth = Math.max(0, depth + (closing ? -1 : 1));
+    if (depth === 0) from = index + tag.length;
+  }
+  return depth === 0 ? kept.join("") + xml.slice(from) : kept.join("");
+}
+
+/** One pattern for whole tags would search the rest of the text for every opening that has no end. */
+function withoutTags(text: string): string {
+  const pieces = text.split(">");
   const rest = pieces.pop()!;
   const kept = pieces.map((piece) => {
-    const start = piece.search(opening);
-    return start === -1 ? piece + end : piece.slice(0, start);
+    const start = piece.indexOf("<");
+    return start === -1 ? `${piece}>` : piece.slice(0, start);
   });
   return kept.join("") + rest;
 }

@@ -38,6 +38,10 @@ test.each([
   ["- So:\n  \\[\n  a\n  \\]\n- Words.", ["math: a"]],
   ["> \\[ a\n> + b \\].\n\nWords.", ["inlineMath: a + b"]],
   ["\\(f[X](t)\\)", ["inlineMath: f[X](t)"]],
+  [
+    "History \\[edit\\], as said \\[1\\]; find . \\( -name a \\), and \\(\\text{one} + 1\\)",
+    ["inlineMath: \\text{one} + 1"],
+  ],
   ["Signs \\( like `this` \\), C:\\\\(x\\\\) and [one](/A_\\(b\\))", ["inlineCode: this", "/A_(b)"]],
 ])("%j holds %j", (text, specials) => {
   for (const isGrowing of [false, true]) expect(read(text, isGrowing)).toEqual(specials);

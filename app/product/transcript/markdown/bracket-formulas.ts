@@ -15,6 +15,7 @@ export function convertBracketFormulas(markdown: string): string {
   let copied = 0;
   for (const { 0: found, 1: inLine, 2: inBlock, index } of prose.matchAll(FORMULA)) {
     if (!inLine && !inBlock) continue;
+    if (isProse(inLine ?? inBlock!) || (inBlock && /^\s*\d+\s*$/.test(inBlock))) continue;
     const end = index + found.length;
     const formula = markdown.slice(index + 2, end - 2);
     const isBlock =
@@ -27,6 +28,9 @@ export function convertBracketFormulas(markdown: string): string {
   }
   return result + markdown.slice(copied);
 }
+
+/** Words in brackets, as in texts from web pages and in commands: formulas have other signs, or single letters. */
+const isProse = (inside: string) => /\p{L}{3}/u.test(inside) && !/[\\^_=]/.test(inside);
 
 /** The text with back-ticks in place of code, and blanks in place of addresses, so that all else keeps its place. */
 function withoutCode(markdown: string): string {

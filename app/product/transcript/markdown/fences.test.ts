@@ -14,6 +14,21 @@ test.each([
     lines("```md", "```", "x", "```", "```"),
     lines("````md", "```", "x", "```", "````"),
   ],
+  [
+    "markdown before a block of its own",
+    lines("```md", "# Use", "```", "", "Then run:", "", "```", "npm install", "```"),
+    lines("```md", "# Use", "```", "", "Then run:", "", "```", "npm install", "```"),
+  ],
+  [
+    "markdown before two blocks",
+    lines("```md", "# Use", "```", "", "```", "a", "```", "", "```", "b", "```"),
+    lines("```md", "# Use", "```", "", "```", "a", "```", "", "```", "b", "```"),
+  ],
+  [
+    "a bare example between words of markdown",
+    lines("```md", "Run:", "", "```", "a", "```", "", "Done.", "```"),
+    lines("````md", "Run:", "", "```", "a", "```", "", "Done.", "````"),
+  ],
   ["fences of unequal length", lines("`````md", "```ts", "```", "```"), lines("````md", "```ts", "```", "````")],
   ["code beside code", lines("```ts", "```", "```", "x", "```"), lines("```ts", "```", "```", "x", "```")],
   [

@@ -8,6 +8,8 @@ export type FenceMarker = {
   info: string;
   /** What has an info text can only open a block; a bare line can do both. */
   isOpener: boolean;
+  /** Right behind text and before a gap, where a block ends rather than begins. */
+  seemsToClose?: boolean;
 };
 
 export type FencePair = { open: FenceMarker; close: FenceMarker };
@@ -22,7 +24,11 @@ const MOST_STEPS = 5_000;
 export function balanceCodeFences(text: string): string {
   if (!text.includes("```")) return text;
   const lines = text.split("\n");
-  const markers = lines.flatMap((line, index) => fenceMarker(line, index) ?? []);
+  const isGap = (line: string | undefined) => !line?.trim();
+  const markers = lines.flatMap((line, index) => {
+    const marker = fenceMarker(line, index);
+    return marker ? { ...marker, seemsToClose: !isGap(lines[index - 1]) && isGap(lines[index + 1]) } : [];
+  });
   const pairs = pairCodeFences(markers) ?? pairNearest(markers, lines.length);
   for (const { open, close, depth } of withDepths(pairs)) {
     const need = 3 + depth;
@@ -50,12 +56,21 @@ export function pairCodeFences(markers: readonly FenceMarker[]): FencePair[] | n
     const marker = markers[index];
     if (!marker) return open.length === 0;
     const around = open.at(-1);
-    if (marker.isOpener || !around || mayHoldFences(around)) {
-      open.push(marker);
-      if (pairFrom(index + 1)) return true;
-      open.pop();
-    }
-    if (marker.isOpener || !around) return false;
+    if (marker.isOpener || !around) return opens(marker, index);
+    if (!mayHoldFences(around)) return closes(marker, around, index);
+    return marker.seemsToClose
+      ? closes(marker, around, index) || opens(marker, index)
+      : opens(marker, index) || closes(marker, around, index);
+  }
+
+  function opens(marker: FenceMarker, index: number): boolean {
+    open.push(marker);
+    if (pairFrom(index + 1)) return true;
+    open.pop();
+    return false;
+  }
+
+  function closes(marker: FenceMarker, around: FenceMarker, index: number): boolean {
     open.pop();
     pairs.push({ open: around, close: marker });
     if (pairFrom(index + 1)) return true;

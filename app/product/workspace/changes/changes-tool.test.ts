@@ -86,6 +86,15 @@ describeWith("Chromium", "the changes of a thread", () => {
     await expect.poll(() => bridge.requests("workspace.readFile")).toContainEqual(request);
   });
 
+  test("in a low pane the changed lines can still be read", async () => {
+    const { page } = await openChanges(["a.ts", "b.ts"]);
+    await page.setViewportSize({ width: 1280, height: 320 });
+    const diffs = page.getByRole("region", { name: "Diffs" });
+    await diffs.hover();
+    await page.mouse.wheel(0, 1_000);
+    await expect.poll(async () => (await diffs.boundingBox())!.height).toBeGreaterThan(120);
+  });
+
   test("a file that is gone to is the current one, also where the view can't begin with it", async () => {
     const paths = Array.from({ length: 40 }, (_, index) => `${index + 10}.ts`);
     const { bridge, page } = await openChanges(paths, {

@@ -3,6 +3,7 @@ import { NOT_TOLD } from "#lib/agent-engines/engine/input-schema.ts";
 import { ArtifactFeedbackManifest } from "#lib/web-artifacts/feedback-manifest.ts";
 import { MAX_ARTIFACT_FILES } from "#lib/web-artifacts/file-rules.ts";
 import { uuidSchema } from "#shared/ids.ts";
+import { succeeded } from "./succeeded.ts";
 import type { AskThread, Fields, ThreadTool } from "./tool.ts";
 
 const title = z.string().trim().min(1).max(200);
@@ -64,7 +65,7 @@ const pictureSchema = z.object({
 
 /** An agent sees the artifact's pictures, in place of reading their bytes. */
 async function showPictures(args: Fields, ask: AskThread): Promise<Fields> {
-  const answer = await ask(args);
+  const answer = await succeeded(ask(args));
   const files = z.array(z.looseObject({})).catch([]).parse(answer["files"]);
   const pictures = files.flatMap((file) => pictureSchema.safeParse(file).data ?? []);
   if (pictures.length === 0) return answer;
@@ -86,6 +87,7 @@ export const artifactTools = {
     route: "POST /api/thread-mcp/create-web-artifact",
     changes: "records",
     waits: true,
+    call: (args, ask) => succeeded(ask(args)),
   },
   publish_web_artifact: {
     description:
@@ -94,6 +96,7 @@ export const artifactTools = {
     route: "POST /api/thread-mcp/publish-web-artifact",
     changes: "records",
     waits: true,
+    call: (args, ask) => succeeded(ask(args)),
   },
   get_web_artifact: {
     description:

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { NOT_TOLD } from "#lib/agent-engines/engine/input-schema.ts";
+import { succeeded } from "./succeeded.ts";
 import type { ThreadTool } from "./tool.ts";
 
 const name = z.string().max(80).nullish();
@@ -40,6 +41,7 @@ export const videoTools = {
     route: "POST /api/thread-mcp/video-narrate",
     changes: "purchase",
     waits: true,
+    call: (args, ask) => succeeded(ask(args)),
   },
   video_music: {
     description: "Composes background music for a video. It costs the person money.",
@@ -47,6 +49,7 @@ export const videoTools = {
     route: "POST /api/thread-mcp/video-music",
     changes: "purchase",
     waits: true,
+    call: (args, ask) => succeeded(ask(args)),
   },
   video_song: {
     description: "Composes a song with words for a video. It costs the person money.",
@@ -54,5 +57,6 @@ export const videoTools = {
     route: "POST /api/thread-mcp/video-song",
     changes: "purchase",
     waits: true,
+    call: (args, ask) => succeeded(ask(args)),
   },
 } satisfies Record<string, ThreadTool>;

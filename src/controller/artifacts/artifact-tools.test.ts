@@ -52,7 +52,13 @@ test("an agent publishes a folder, revises one file of it, and reads back every 
   for (const path of ["notes.md", ".DS_Store.txt", ".git/a.html"]) await write(`.artifacts/plan/${path}`);
   await symlink("/etc", join(root, ".artifacts/plan/etc"));
   const created = await publish({ dir: "/workspace/.artifacts/plan/", title: "Plan", files: [inline("other.html")] });
-  expect(created).toMatchObject({ status: "created", publishedFiles: ["img/logo.png", "index.html", "latin.txt"] });
+  expect(created).toMatchObject({
+    status: "created",
+    publishedFiles: ["img/logo.png", "index.html", "latin.txt"],
+    message: expect.stringMatching(
+      /Left out, since artifacts hold no links and no files of these kinds: etc, notes\.md\.$/,
+    ),
+  });
 
   const { slug, revision } = created;
   const change = { slug, preserve_files: true, files: [inline("index.html", "2")], change_summary: "Shorter" };
@@ -75,15 +81,22 @@ test("an agent publishes a folder, revises one file of it, and reads back every 
   expect(earlier).toMatchObject({ revision, files: [{ content: "1" }] });
 });
 
-test("of a large folder the first 50 files are published, and files that came along when there is no folder", async () => {
+test("a folder that an artifact can't hold as a whole is not published, and files that came along are when there is none", async () => {
   const { publish, write } = await agent();
-  for (let file = 0; file < 70; file++) await write(`.artifacts/many/${file + 10}.txt`);
-  await write(".artifacts/many/0.html");
-  await write(".artifacts/many/11.txt", Buffer.alloc(5_242_881));
-  const { publishedFiles } = await publish({ dir: "many", entry_path: "0.html", title: "Many" });
-  expect(publishedFiles).toHaveLength(50);
-  expect(publishedFiles).toEqual(expect.arrayContaining(["0.html", "10.txt", "12.txt", "59.txt"]));
-  const without = await publish({ dir: "gone", files: [inline("index.html")], title: "Page" });
+  const files = [inline("index.html")];
+  for (let file = 0; file < 51; file++) await write(`.artifacts/many/${file + 10}.txt`);
+  const many = "An artifact holds at most 50 files, and .artifacts/many has 51: 10.txt, 11.txt, ";
+  expect(await publish({ dir: "many", files, title: "Many" })).toEqual({
+    status: "invalid",
+    message: expect.stringMatching(new RegExp(`^${many}.* and 31 more\\.`)),
+  });
+  await write(".artifacts/large/index.html");
+  await write(".artifacts/large/film.mp4", Buffer.alloc(5_242_881));
+  expect(await publish({ dir: "large", title: "Large" })).toEqual({
+    status: "invalid",
+    message: expect.stringContaining("Too large: film.mp4."),
+  });
+  const without = await publish({ dir: "gone", files, title: "Page" });
   expect(without).toMatchObject({ status: "created", publishedFiles: ["index.html"] });
 });
 

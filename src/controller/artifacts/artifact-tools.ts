@@ -13,7 +13,7 @@ import { sentenceOf } from "../base/sentence-of.ts";
 import type { RunMedia } from "../storage/media/run-media.ts";
 import { appendArtifactMedia } from "./artifact-media.ts";
 import type { PulledFiles } from "./pull-files.ts";
-import { pullArtifactFilesFromWorkspace } from "./pull-files.ts";
+import { namesOf, pullArtifactFilesFromWorkspace } from "./pull-files.ts";
 import type { WebArtifacts } from "./web-artifacts.ts";
 
 const ENTRY = "index.html";
@@ -72,14 +72,16 @@ export class WebArtifactTools {
         throw invalid("preserve_files requires slug, base_revision and changed inline files; omit dir.");
       const workplace = this.#options.workplace(context.threadId);
       const folder = dir === undefined ? null : artifactFolder(dir, workplace);
-      const found = await this.#files(body, folder, workplace);
+      const { found, others } = await this.#files(body, folder, workplace);
       if (found.length === 0) throw invalid("No files to publish — provide `dir` (preferred) or `files`.");
       const files = body.media ? await this.#withMedia(context, found, body.media) : found;
       assertValid(files, preserveFiles ? undefined : (body.entry_path ?? ENTRY));
       const source = folder === null ? undefined : { threadId: context.threadId, dir: folder };
-      return slug === undefined
+      const { message, ...answer } = await (slug === undefined
         ? this.#publishNew(context, body, { files, source })
-        : this.#revise(context, { ...body, slug }, { files, source });
+        : this.#revise(context, { ...body, slug }, { files, source }));
+      const leftOut = `Left out, since artifacts hold no links and no files of these kinds: ${namesOf(others)}.`;
+      return { ...answer, message: others.length > 0 ? `${message} ${leftOut}` : message };
     });
   }
 
@@ -113,12 +115,17 @@ export class WebArtifactTools {
   }
 
   /** The folder's files, or those that came with the call when the folder has none. */
-  async #files({ files = [] }: Publish, folder: string | null, workplace: Workplace | null): Promise<ArtifactFile[]> {
-    const inline = files.map(inlineFile);
+  async #files(
+    { files = [] }: Publish,
+    folder: string | null,
+    workplace: Workplace | null,
+  ): Promise<{ found: ArtifactFile[]; others: string[] }> {
+    const inline = { found: files.map(inlineFile), others: [] };
     if (folder === null) return inline;
     const pulled = await pullArtifactFilesFromWorkspace(workplace?.root ?? null, folder);
-    if (pulled.status === "ok" && pulled.files.length > 0) return pulled.files;
-    if (inline.length > 0) return inline;
+    if (pulled.status === "refused") throw invalid(pulled.message);
+    if (pulled.status === "ok" && pulled.files.length > 0) return { found: pulled.files, others: pulled.others };
+    if (inline.found.length > 0) return inline;
     throw nothingPulled(pulled, folder);
   }
 
@@ -130,7 +137,7 @@ export class WebArtifactTools {
     }
   }
 
-  async #publishNew(context: Context, body: Publish, { files, source }: Published): Promise<object> {
+  async #publishNew(context: Context, body: Publish, { files, source }: Published): Promise<Told> {
     if (!body.title) throw invalid("title is required when creating a new artifact (no slug given)");
     const artifact = await this.#options.webArtifacts.create({
       ...context,
@@ -156,7 +163,7 @@ export class WebArtifactTools {
     };
   }
 
-  async #revise({ runId }: Context, body: Publish & { slug: string }, { files, source }: Published): Promise<object> {
+  async #revise({ runId }: Context, body: Publish & { slug: string }, { files, source }: Published): Promise<Told> {
     const { base_revision: baseRevision, preserve_files: preserveFiles } = body;
     if (!baseRevision) throw invalid("Read get_web_artifact and pass its revision as base_revision before updating.");
     const artifact = await this.#options.webArtifacts.replace({
@@ -180,6 +187,7 @@ export class WebArtifactTools {
   }
 }
 
+type Told = { message: string; [field: string]: unknown };
 type Published = Pick<Parameters<WebArtifacts["create"]>[0], "files" | "source">;
 
 async function answered(work: () => Promise<object>): Promise<object> {
@@ -209,7 +217,7 @@ function artifactFolder(dir: string, workplace: Workplace | null): string {
 }
 
 /** Why a folder gave no files. */
-function nothingPulled(pulled: PulledFiles, folder: string): Declined {
+function nothingPulled(pulled: Exclude<PulledFiles, { status: "refused" }>, folder: string): Declined {
   switch (pulled.status) {
     case "no_dir":
       return invalid(

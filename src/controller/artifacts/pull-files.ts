@@ -15,11 +15,13 @@ import { sentenceOf } from "../base/sentence-of.ts";
 import { readPage } from "../workspace/files/artifact-pages.ts";
 import { lookInside } from "../workspace/git/file-content.ts";
 
-/** How many files of a folder are looked at. */
-const ARTIFACT_PULL_CANDIDATE_LIMIT = 60;
+const MOST_NAMES = 20;
 
 export type PulledFiles =
-  | { status: "ok"; files: ArtifactFile[] }
+  /** `others` can't be part of an artifact. */
+  | { status: "ok"; files: ArtifactFile[]; others: string[] }
+  /** With only some of its files a page would be broken. */
+  | { status: "refused"; message: string }
   | { status: "no_sandbox" }
   | { status: "no_dir" }
   | { status: "error"; message: string };
@@ -30,39 +32,55 @@ export async function pullArtifactFilesFromWorkspace(root: string | null, dir: s
   try {
     const folder = await safePath(root, dir);
     if (!(await lstatIfPresent(folder))) return { status: "no_dir" };
-    const files: ArtifactFile[] = [];
-    for (const path of (await publishable(folder)).toSorted().slice(0, ARTIFACT_PULL_CANDIDATE_LIMIT)) {
-      if (files.length === MAX_ARTIFACT_FILES) break;
-      const bytes = await read(root, `${dir}/${path}`);
-      if (bytes) files.push(artifactFile(path, bytes));
+    const all = (await filesIn(folder)).toSorted((one, other) => (one.path < other.path ? -1 : 1));
+    const [paths, others] = [true, false].map((isPart) =>
+      all.filter((file) => file.isPart === isPart).map(({ path }) => path),
+    ) as [string[], string[]];
+    if (paths.length > MAX_ARTIFACT_FILES) {
+      const most = `An artifact holds at most ${MAX_ARTIFACT_FILES} files, and ${dir} has ${paths.length}`;
+      return { status: "refused", message: `${most}: ${namesOf(paths)}. Nothing was published.` };
     }
-    return { status: "ok", files };
+    const files: ArtifactFile[] = [];
+    const large: string[] = [];
+    for (const path of paths) {
+      const bytes = await read(root, `${dir}/${path}`);
+      if (bytes === "too large") large.push(path);
+      else if (bytes) files.push(artifactFile(path, bytes));
+    }
+    if (large.length === 0) return { status: "ok", files, others };
+    const most = `A file of an artifact has at most ${MAX_ARTIFACT_FILE_SIZE} bytes`;
+    return { status: "refused", message: `${most}. Too large: ${namesOf(large)}. Nothing was published.` };
   } catch (error) {
     return { status: "error", message: sentenceOf(error, "The folder could not be read.") };
   }
 }
 
-/** The paths of the files that an artifact can hold, links and hidden ones left out. */
-async function publishable(folder: string, prefix = ""): Promise<string[]> {
+export function namesOf(paths: readonly string[]): string {
+  const more = paths.length - MOST_NAMES;
+  return paths.slice(0, MOST_NAMES).join(", ") + (more > 0 ? ` and ${more} more` : "");
+}
+
+/** All but the hidden ones. Links and files of some kinds can't be part of an artifact. */
+async function filesIn(folder: string, prefix = ""): Promise<{ path: string; isPart: boolean }[]> {
   const entries = await readdir(join(folder, prefix), { withFileTypes: true });
   const paths = entries.map(async (entry) => {
     const path = prefix + entry.name;
     if (entry.name.startsWith(".")) return [];
-    if (entry.isDirectory()) return publishable(folder, `${path}/`);
-    return entry.isFile() && artifactContentTypeFor(path) ? [path] : [];
+    if (entry.isDirectory()) return filesIn(folder, `${path}/`);
+    return [{ path, isPart: entry.isFile() && artifactContentTypeFor(path) !== null }];
   });
   return (await Promise.all(paths)).flat();
 }
 
-/** Null for what is gone, too large, or no file any more. */
-async function read(root: string, path: string): Promise<Buffer | null> {
+/** Null for what is gone, or no file any more. */
+async function read(root: string, path: string): Promise<Buffer | "too large" | null> {
   const bytes = await readPage(root, path);
   if (bytes) return bytes;
   const found = lookInside(root, path, (name) => lstatSync(name));
+  if (!found?.isFile()) return null;
+  if (found.size > MAX_ARTIFACT_FILE_SIZE) return "too large";
   // Without it the artifact would lack a file that is there.
-  if (found?.isFile() && found.size <= MAX_ARTIFACT_FILE_SIZE)
-    throw new ArtifactRefused(`The artifact file changed while it was being read: ${path}`);
-  return null;
+  throw new ArtifactRefused(`The artifact file changed while it was being read: ${path}`);
 }
 
 function artifactFile(path: string, bytes: Buffer): ArtifactFile {

@@ -32,13 +32,13 @@ export function historySummary(
       running = toolSummaryLine(call, true);
       continue;
     }
-    // A file that could not be written is none that was.
-    if (CHANGES.has(call.name) && result?.ok === false) {
+    const family = toolFamily(call);
+    // A file that could not be written is none that was, and so is a page that could not be published.
+    if ((CHANGES.has(call.name) || family === "Web artifact") && result?.ok === false) {
       failedChanges++;
       continue;
     }
     if (call.name === "Bash" && result && hasCommandFailed(result)) failedCommands++;
-    const family = toolFamily(call);
     families.set(family, (families.get(family) ?? 0) + countedIn(call));
   }
   const failures = failedChanges > 0 ? [`${counted(failedChanges, "change")} failed`] : [];

@@ -66,13 +66,17 @@ test("a call that sends out several sub-agents is counted as so many", () => {
   expect(historySummary(itemsOf(task))).toBe("Dispatched 2 sub-agents");
 });
 
-test("a file that could not be written is counted as a failure, not as written", () => {
-  const write = (id: string, ok: boolean): TarnEvent[] => [
-    { kind: "tool.call", data: { id, name: "Write", args: { path: "a.txt" }, startedAt: 1_000 } },
+test("a file that could not be written is counted as a failure, not as written, and so is a page", () => {
+  const write = (id: string, ok: boolean, name = "Write"): TarnEvent[] => [
+    { kind: "tool.call", data: { id, name, args: { path: "a.txt" }, startedAt: 1_000 } },
     { kind: "tool.result", data: { id, ok, elapsedMs: 1, result: "" } },
   ];
   expect(historySummary(itemsOf(...write("1", true), ...write("2", false)))).toBe("Wrote 1 file, 1 change failed");
   expect(historySummary(itemsOf(...write("1", false)))).toBe("1 change failed");
+  const publish = "mcp__thread__publish_web_artifact";
+  expect(historySummary(itemsOf(...write("1", true, publish), ...write("2", false, publish)))).toBe(
+    "Published 1 web artifact, 1 change failed",
+  );
 });
 
 test("a call that still runs is not counted as done", () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { mkdir, readdir, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { artifactPreviewSchema } from "#ipc/artifacts.ts";
@@ -18,11 +18,8 @@ async function workspace() {
   await writeFile(join(root, ".artifacts/my plan/index.html"), "<h1>Plan</h1>");
   await symlink("my plan/index.html", join(root, ".artifacts/link.html"));
   const webArtifacts = new WebArtifacts(database, new ArtifactFiles(database.dataDir));
-  const place = { root, isCopy: true };
-  const placeOf = (id: string) => (id === threadId ? place : null);
-  const previews = new ArtifactPreviews({ dataDir: database.dataDir, webArtifacts, placeOf });
+  const previews = new ArtifactPreviews({ webArtifacts, rootOf: (id) => (id === threadId ? root : null) });
   return {
-    place,
     root,
     sqlite,
     threadId,
@@ -45,7 +42,6 @@ async function workspace() {
         ],
         ...more,
       }),
-    staged: () => readdir(join(database.dataDir, "artifacts/.staging")),
   };
 }
 
@@ -53,47 +49,23 @@ test("a page of the workspace opens where it is, also as the source of an artifa
   const { open, publish, threadId } = await workspace();
   const filePath = ".artifacts/my plan/index.html";
   const root = `/api/workspace/artifacts/${threadId}/`;
-  const opened = { status: "ok", root, filePath, localCopy: false, url: `${root}my%20plan/index.html` };
+  const opened = { status: "ok", root, filePath, url: `${root}my%20plan/index.html` };
   expect(await open({ threadId, filePath })).toEqual(opened);
-  const { slug } = await publish({ source: { threadId, dir: ".artifacts/my plan" } });
-  expect(await open({ threadId, slug })).toEqual(opened);
+  const { revision, slug } = await publish({ source: { threadId, dir: ".artifacts/my plan" } });
+  expect(await open({ threadId, slug })).toEqual({ ...opened, url: `${opened.url}?revision=${revision}` });
 });
 
-test("an artifact from elsewhere is copied into the workspace once, whole", async () => {
-  const { open, publish, threadId, newThread, root, staged } = await workspace();
-  const { slug } = await publish({ source: { threadId: newThread(), dir: ".artifacts/my plan" } });
-  const target = { threadId, slug };
-  const [opened, again] = await Promise.all([open(target), open(target)]);
-  expect(opened).toMatchObject({ localCopy: true, filePath: `.artifacts/${slug}/index.html` });
-  expect(again).toEqual(opened);
-  expect(await readFile(join(root, ".artifacts", slug, "img/a.svg"), "utf8")).toBe("<svg/>");
-  await writeFile(join(root, opened.filePath), "changed by the agent");
-  await open(target);
-  expect(await readFile(join(root, opened.filePath), "utf8")).toBe("changed by the agent");
-  expect(await staged()).toEqual([]);
-});
-
-test("in the person's own folder pages open too, and published ones without a copy", async () => {
-  const { open, place, publish, threadId, root } = await workspace();
-  place.isCopy = false;
-  const filePath = ".artifacts/my plan/index.html";
-  expect(await open({ threadId, filePath })).toMatchObject({ filePath });
-  const { slug } = await publish();
-  expect(await open({ threadId, slug })).toMatchObject({ localCopy: false, url: `/a/${slug}/files/index.html` });
+test("an artifact from elsewhere opens as it was published last, with nothing left in the workspace", async () => {
+  const { open, publish, threadId, newThread, root, webArtifacts } = await workspace();
+  const { revision, slug } = await publish({ source: { threadId: newThread(), dir: ".artifacts/my plan" } });
+  const url = `/a/${slug}/files/index.html?revision=`;
+  expect(await open({ threadId, slug })).toMatchObject({ url: url + revision });
+  const files = [{ path: "index.html", content: "2", contentType: "text/html" }];
+  const revised = await webArtifacts.replace({ slug, files });
+  expect(await open({ threadId, slug })).toMatchObject({ url: url + revised!.revision });
   expect(await readdir(join(root, ".artifacts"))).toEqual(["link.html", "my plan"]);
-});
-
-test("an artifact that can't be copied leaves nothing in the workspace", async () => {
-  const { open, publish, threadId, root, staged } = await workspace();
-  const part = "a".repeat(5_242_880);
-  const files = ["index.html", ...Array.from({ length: 5 }, (_, number) => `${number}.txt`)].map((path, number) => ({
-    path,
-    content: number === 0 ? "." : part,
-    contentType: "text/plain",
-  }));
-  const { slug } = await publish({ files });
-  await expect(open({ threadId, slug })).rejects.toThrow("Artifact exceeds the 25 MB local-copy limit.");
-  expect([await staged(), await readdir(join(root, ".artifacts"))]).toEqual([[], ["link.html", "my plan"]]);
+  const lost = await publish({ source: { threadId, dir: ".artifacts/gone" } });
+  expect(await open({ threadId, slug: lost.slug })).toMatchObject({ url: expect.stringMatching(/^\/a\//) });
 });
 
 test("what can't be opened says why", async () => {

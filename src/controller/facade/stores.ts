@@ -92,7 +92,7 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
   /** Where the pages lie that a thread's agent writes. */
   const pagesOf = (threadId: string) => {
     const place = recordedPlace(placeSources, threadId);
-    return place && { root: placeFolder(place), isCopy: place.place === "sandbox" };
+    return place && placeFolder(place);
   };
   const mcpServers = new ServerTools();
   const outside = { store: new McpStore(database), servers: mcpServers, env: process.env };
@@ -121,8 +121,8 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     environmentConfigs: new ProjectEnvironmentConfigs(database),
     prebuiltSources: new PrebuiltSources(join(database.dataDir, "prebuilt-sources")),
     files,
-    artifactPages: new ArtifactPages((threadId) => pagesOf(threadId)?.root ?? null),
-    artifactPreviews: new ArtifactPreviews({ dataDir: database.dataDir, webArtifacts, placeOf: pagesOf }),
+    artifactPages: new ArtifactPages(pagesOf),
+    artifactPreviews: new ArtifactPreviews({ webArtifacts, rootOf: pagesOf }),
     usage: new Usage(database),
     deviceUsage,
     pricing,

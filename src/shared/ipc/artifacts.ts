@@ -47,9 +47,7 @@ export const artifactPreviewSchema = z.strictObject({
   status: z.literal("ok"),
   root: z.string().startsWith(WORKSPACE_ARTIFACTS_ROUTE),
   filePath: z.string().max(1_024).startsWith(WORKSPACE_ARTIFACT_PREFIX),
-  /** A published artifact was copied into the workspace for this. */
-  localCopy: z.boolean(),
-  /** Of the page in the workspace, or of the published one where a thread works in the person's own folder. */
+  /** Of the page in the workspace, or of the published one when it was not published from there. */
   url: z
     .string()
     .max(4_096)

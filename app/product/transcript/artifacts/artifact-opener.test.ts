@@ -4,9 +4,9 @@ import { createMemoryHistory, createRouter } from "vue-router";
 import { toast } from "#kit/toast.ts";
 import { useArtifactOpener } from "./artifact-opener.ts";
 
-vi.mock("#kit/toast.ts", () => ({ toast: { info: vi.fn(), error: vi.fn() } }));
+vi.mock("#kit/toast.ts", () => ({ toast: { error: vi.fn() } }));
 
-type Reply = { filePath: string; url: string; localCopy: boolean };
+type Reply = { filePath: string; url: string };
 
 async function open(address: string) {
   const router = createRouter({ history: createMemoryHistory(), routes: [{ path: "/:page(.*)", component: {} }] });
@@ -25,8 +25,8 @@ async function open(address: string) {
       useArtifactOpener({ threadId: "t", service: { openArtifact: openArtifact as never }, openPreview }),
     ),
   )!;
-  const answer = (number: number, name: string, localCopy = false) =>
-    replies[number]!.resolve({ filePath: `.artifacts/${name}`, url: `/api/workspace/artifacts/${name}`, localCopy });
+  const answer = (number: number, name: string) =>
+    replies[number]!.resolve({ filePath: `.artifacts/${name}`, url: `/api/workspace/artifacts/${name}` });
   const shown = () => opener.previewArtifact.value?.filePath;
   return { router, replies, openArtifact, openPreview, opener, answer, shown, scope };
 }
@@ -44,10 +44,9 @@ test("of two that are opened the later one is shown, whatever comes first", asyn
 test("the artifact of an address is opened once, and the rest of the address stays", async () => {
   const { router, openArtifact, answer, shown } = await open("/thread/t?artifact=a&btw=b#prompt-c");
   expect(openArtifact).toHaveBeenCalledWith({ threadId: "t", slug: "a" }, expect.anything());
-  answer(0, "copy", true);
+  answer(0, "page");
   await expect.poll(() => router.currentRoute.value.fullPath).toBe("/thread/t?btw=b#prompt-c");
-  expect(shown()).toBe(".artifacts/copy");
-  expect(toast.info).toHaveBeenCalledOnce();
+  expect(shown()).toBe(".artifacts/page");
   expect(openArtifact).toHaveBeenCalledTimes(1);
 });
 
@@ -61,7 +60,7 @@ test("one that is refused can be tried again, until the thread is left", async (
   options!.action!.onClick({} as MouseEvent);
   expect(openArtifact).toHaveBeenCalledTimes(2);
   scope.stop();
-  replies[1]!.resolve({ filePath: "late", url: "late", localCopy: false });
+  replies[1]!.resolve({ filePath: "late", url: "late" });
   await Promise.resolve();
   options!.action!.onClick({} as MouseEvent);
   expect(openArtifact).toHaveBeenCalledTimes(2);

@@ -35,11 +35,10 @@ export function useArtifactOpener({ threadId, service, openPreview }: ArtifactOp
 
   async function show(target: { filePath: string } | { slug: string }, signal?: AbortSignal): Promise<void> {
     const number = ++newest;
-    const { filePath, url, localCopy } = await service.openArtifact({ threadId, ...target }, { signal });
+    const { filePath, url } = await service.openArtifact({ threadId, ...target }, { signal });
     if (signal?.aborted || number !== newest) return;
     previewArtifact.value = { filePath, url };
     await openPreview();
-    if (localCopy) toast.info("Opened a local copy. Changes stay in this sandbox until published.");
   }
   const opener: ArtifactOpener = {
     previewArtifact: shallowReadonly(previewArtifact),

@@ -14,7 +14,7 @@ import {
 
 const MAX_KEY = 2_048;
 /** Holds what is written but not yet in its place. */
-export const STAGING = `${RUN_MEDIA_DIR}/.staging`;
+const STAGING = `${RUN_MEDIA_DIR}/.staging`;
 
 /** A file that is written but not yet to be seen under its key. */
 export type StagedFile = AsyncDisposable & {

@@ -1,10 +1,14 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
+import { setImmediate as otherWork } from "node:timers/promises";
 import type { TarnScope } from "#ipc/tarn.ts";
 import type { TarnAutonomyCommand } from "#ipc/tarn-autonomy.ts";
 import { COORDINATOR_BOT } from "#lib/bots/coordination-agents.ts";
+import { planSchedule, planWakeup } from "#lib/thread-wakeups/plan.ts";
+import { RUN_RULES } from "#shared/product/run-rules.ts";
 import { TarnScheduler } from "../../src/controller/execution/tarn/tarn-scheduler.ts";
 import { TarnTurns } from "../../src/controller/execution/tarn/tarn-turns.ts";
+import { ThreadWakeupTimer } from "../../src/controller/execution/wakeup-timer.ts";
 import { Controller } from "../../src/controller/facade/controller.ts";
 import type { Run } from "../../src/controller/storage/runs/run.ts";
 import { selectRuns } from "../../src/controller/storage/runs/run-rows.ts";
@@ -30,9 +34,10 @@ type MonthOptions = {
 type Account = { startedAt: number; scopeKey: string; isOwn: boolean; cost: number };
 
 /**
- * Weeks in the life of Tarn in two projects and on the device, by chance alone: a person who writes, pauses, stops and
- * changes their mind, models that fail or spend what they can, a clock that jumps, full disks and kills at any statement.
- * Only the engines are made up. The last days are calm.
+ * Weeks in the life of Tarn in two projects and on the device, by chance alone: a person who writes, pauses, stops,
+ * archives and changes their mind, Docker that starts late, a model that is signed out at night, workers that wait or
+ * hang, models that fail or spend what they can, a clock that jumps, full disks and kills at any statement. Only the
+ * engines are made up. The last days are calm.
  */
 export class TarnMonth {
   /** Everything that went wrong, with how often. */
@@ -48,6 +53,8 @@ export class TarnMonth {
   #scheduler!: TarnScheduler;
   #now = Date.parse("2026-01-01T08:00:00Z");
   #isCalm = false;
+  /** Runs that come to no end while nobody looks. */
+  readonly #hanging = new Set<string>();
   #isGreedy = false;
 
   constructor(options: MonthOptions) {
@@ -67,6 +74,7 @@ export class TarnMonth {
       this.#isGreedy = !this.#isCalm && (this.#isGreedy ? !this.#chance(0.1) : this.#chance(0.02));
       if (!this.#isCalm && this.#chance(0.06)) database.killIn(this.#below(400));
       if (!this.#isCalm && this.#chance(0.06)) database.failIn(this.#below(400));
+      await this.#step(() => this.#wakeUp());
       await this.#step(() => this.#work());
       if (this.#chance(this.#isCalm ? 0.05 : 0.3)) await this.#step(() => this.#person());
       await this.#step(() => this.#scheduler.tick());
@@ -109,7 +117,7 @@ export class TarnMonth {
     const controller = this.#controller;
     this.#turns = new TarnTurns({
       controller,
-      whyNotNow: async () => null,
+      whyNotNow: async () => this.#whyNotNow(),
       async cancelRun(runId) {
         controller.runs.transition(runId, "cancelled");
       },
@@ -133,18 +141,50 @@ export class TarnMonth {
     for (const scope of this.#scopes) await this.#controller.enableTarn(scope);
   }
 
+  /** Docker starts late in the morning, and at night the model is signed out. */
+  #whyNotNow(): string | null {
+    const hour = new Date(this.#now).getUTCHours();
+    if (this.#isCalm || (hour >= 6 && hour !== 8)) return null;
+    return hour === 8 ? "Waits for Docker" : "Waits for the model: You are signed out.";
+  }
+
+  /** Looks once for the wake-ups that are due. */
+  async #wakeUp(): Promise<void> {
+    const timer = new ThreadWakeupTimer({
+      controller: this.#controller,
+      whyNotNow: async () => this.#whyNotNow(),
+      changed() {},
+      log() {},
+    });
+    timer.tick();
+    await otherWork();
+    timer.close();
+  }
+
   /** Lets every live run go on a little. */
   async #work(): Promise<void> {
     for (const run of this.#runs("status IN ('queued', 'preparing')")) this.#begin(run);
-    for (const run of this.#runs("status = 'running' AND pending_attention IS NULL")) await this.#goOn(run);
+    if (this.#isCalm) this.#hanging.clear();
+    for (const run of this.#runs("status = 'running' AND pending_attention IS NULL"))
+      if (!this.#hanging.has(run.id)) await this.#goOn(run);
   }
 
-  #begin({ id, status, threadId }: Run): void {
+  #begin({ id, kind, status, threadId }: Run): void {
     const { database, runs, tarnAutonomy, tarnTurns, tarnWorkers } = this.#controller;
     if (runs.hasWorkingBesides(threadId, id)) return;
+    const missing = this.#whyNotNow();
+    if (missing && RUN_RULES[kind].notReady === "waits") return;
     const turn = tarnTurns.ofRun(id);
-    const scopeKey = (turn ?? tarnWorkers.ofThread(threadId))!.scopeKey;
+    const worker = tarnWorkers.ofThread(threadId);
+    const { scopeKey } = (turn ?? worker)!;
     if (status === "queued") runs.transition(id, "preparing");
+    if (missing) {
+      runs.transition(id, "error", missing);
+      return;
+    }
+    const isOwn = worker !== null && kind === "prompt" && (worker.stopped || worker.reviewState !== "open");
+    if ((worker?.stopped || worker?.reviewState === "dismissed") && !isOwn)
+      this.#problem(`What was called off works on: ${kind}.`);
     try {
       tarnAutonomy.assertCanStart({ id, threadId });
     } catch (error) {
@@ -154,14 +194,14 @@ export class TarnMonth {
       return;
     }
     if (turn && tarnAutonomy.settings(scopeKey).state !== "active") this.#problem("A turn began while Tarn was off.");
-    if (turn?.origin !== "manual") this.#checkMoney(scopeKey, turn !== null);
+    if (turn?.origin !== "manual" && !isOwn) this.#checkMoney(scopeKey, turn !== null);
     this.#accounts.set(id, { startedAt: this.#now, scopeKey, isOwn: turn !== null, cost: 0 });
     runs.transition(id, "running");
     database.sqlite.prepare("UPDATE runs SET engine_dispatch_key = id WHERE id = ?").run(id);
     this.#count(turn ? "turn" : "worker's run");
   }
 
-  async #goOn({ id, threadId }: Run): Promise<void> {
+  async #goOn({ id, kind, threadId }: Run): Promise<void> {
     const { forum, goals, runs, tarnTurns, usage } = this.#controller;
     const turn = tarnTurns.ofRun(id);
     const cost = this.#random() * (turn ? 0.3 : 2);
@@ -169,6 +209,7 @@ export class TarnMonth {
     usage.record(id, { kind: "modelCall", payload: call });
     this.#accounts.get(id)!.cost += cost;
     if (turn) await this.#coordinate(turn);
+    else if (kind !== "prompt" && this.#waits(id, threadId)) return;
     if (this.#chance(0.4)) return;
     if (!this.#isCalm && this.#chance(this.#isGreedy ? 0.5 : 0.1)) {
       runs.transition(id, "error", "The model is away.");
@@ -186,12 +227,35 @@ export class TarnMonth {
     runs.transition(id, "done");
   }
 
+  /** A worker may hang, or end its turn until it wakes up. */
+  #waits(id: string, threadId: string): boolean {
+    const { runs, wakeups } = this.#controller;
+    if (this.#isCalm || !this.#chance(0.2)) return false;
+    if (this.#chance(0.3)) {
+      this.#hanging.add(id);
+      return true;
+    }
+    const now = new Date();
+    const reason = "Look at the build";
+    const [seconds, minutes] = [60 + this.#below(20_000), 60 + this.#below(600)];
+    if (this.#chance(0.7))
+      wakeups.setWakeup(threadId, id, planWakeup({ action: "set", delaySeconds: seconds, reason }, now));
+    else if (wakeups.pending(threadId).length === 0)
+      wakeups.createSchedule(threadId, id, planSchedule({ action: "create", everyMinutes: minutes, reason }, now));
+    runs.transition(id, "done");
+    this.#count("wait");
+    return true;
+  }
+
   /** Reviews the workers that it can, and commissions more: a greedy model as many as it gets. */
   async #coordinate({ projectId, runId, scopeKey }: TarnTurn): Promise<void> {
     const { tarnScopes } = this.#controller;
     const actor = { callerRunId: runId! };
-    for (const threadId of this.#openWorkers(scopeKey))
+    for (const threadId of this.#openWorkers(scopeKey)) {
+      if (this.#chance(0.3) && !this.#controller.threads.get(threadId).archivedAt)
+        await this.#unlessRefused(() => this.#steer(actor, threadId));
       await this.#unlessRefused(() => this.#review(actor, threadId, this.#chance(0.8) ? "resolve" : "dismiss"));
+    }
     const place = tarnScopes.scopeOf({ scopeKey }).projectId ? projectId : this.#pick(this.#scopes.slice(1)).projectId!;
     for (let wish = this.#isGreedy ? 5 : this.#below(2); wish > 0; wish--)
       await this.#unlessRefused(async () => {
@@ -216,6 +280,13 @@ export class TarnMonth {
       });
   }
 
+  async #steer(actor: { callerRunId: string }, threadId: string): Promise<void> {
+    const { runs, submitTarnMessage } = this.#controller;
+    const expectedLatestRunId = runs.listPrompts(threadId).at(-1)!.id;
+    await submitTarnMessage({ ...actor, threadId, expectedLatestRunId, runId: randomUUID(), message: "In red" });
+    this.#count("direction");
+  }
+
   #review(actor: WorkerActor, threadId: string, action: "resolve" | "dismiss"): void {
     const { tarnWorkers } = this.#controller;
     const { latestRunId } = tarnWorkers.read(actor, threadId);
@@ -225,7 +296,7 @@ export class TarnMonth {
 
   async #person(): Promise<void> {
     const controller = this.#controller;
-    const { runs, tarn, tarnAutonomy, tarnScopes, threads } = controller;
+    const { tarnAutonomy, tarnScopes } = controller;
     const scope = this.#pick(this.#scopes);
     const settings = tarnAutonomy.settings(tarnScopes.key(scope));
     const workers = this.#openWorkers(tarnScopes.key(scope));
@@ -252,11 +323,33 @@ export class TarnMonth {
           totalDailySpendCapUsd: this.#pick([5, 50]),
         },
       });
-    else if (workers.length > 0) {
-      const threadId = this.#pick(workers);
-      if (this.#chance(0.5)) threads.setArchived(threadId, true);
-      else tarn.markUserStopped(threadId);
-      for (const id of runs.liveIds(threadId)) runs.transition(id, "cancelled");
+    if (workers.length > 0 && this.#chance(0.5)) await this.#visit(this.#pick(workers), scope);
+  }
+
+  /** What the person does in a worker's thread. */
+  async #visit(threadId: string, scope: TarnScope): Promise<void> {
+    const controller = this.#controller;
+    const { database, goals, runs, tarn, tarnWorkers, threads } = controller;
+    const cancel = async (id: string) => runs.transition(id, "cancelled");
+    this.#count("visit");
+    const isArchived = threads.get(threadId).archivedAt !== null;
+    const deed = this.#random();
+    if (isArchived || deed < 0.1) await controller.setThreadArchived(threadId, !isArchived, cancel);
+    else if (deed < 0.5)
+      database.transaction(() => runs.insert(randomUUID(), threadId, { prompt: "Why?", engineId: ENGINE }));
+    else if (deed < 0.65)
+      for (const id of runs.liveIds(threadId).slice(0, 1))
+        for (const one of [...tarn.runStopped(id), id]) await cancel(one);
+    else {
+      const newest = runs.listPrompts(threadId).at(-1)!;
+      const goal = goals.find(tarnWorkers.ofThread(threadId)!.goalId!);
+      if (newest.status !== "done" || !threads.isAtRest(threadId) || goal?.state !== "achieved") return;
+      try {
+        this.#review({ scope }, threadId, "resolve");
+      } catch (error) {
+        if (error instanceof TarnRefused) this.#problem(`Finished work can't be accepted: ${error.message}`);
+        else throw error;
+      }
     }
   }
 
@@ -273,7 +366,8 @@ export class TarnMonth {
       if (isWaiting && !status.blockedReason && !tarn.context(scope).lastError)
         this.#problem("Tarn stands still without saying why.");
     }
-    for (const { problem } of database.sqlite.prepare(WRONG_ANSWERS).all()) this.#problem(problem as string);
+    for (const wrong of [WRONG_ANSWERS, WRONG_NEWS])
+      for (const { problem } of database.sqlite.prepare(wrong).all()) this.#problem(problem as string);
   }
 
   #checkMoney(scopeKey: string, isOwn: boolean): void {
@@ -355,6 +449,15 @@ const WRONG_ANSWERS = `
   HAVING sum(carrier_status = 'answered') > 1 OR NOT max(
     status IN ('pending', 'running') OR ifnull(carrier_status IN ('running', 'answered'), 0)
       OR ifnull(carrier_id = id AND status = 'failed', 0))`;
+
+/** What Tarn was told of its workers although it had been told before, or that was no work of its any more. */
+const WRONG_NEWS = `
+  SELECT 'The end of a worker was told twice.' AS problem FROM forum_posts
+    WHERE author_bot_slug = 'tarnwick' AND source_run_id IS NOT NULL GROUP BY source_run_id HAVING count(*) > 1
+  UNION ALL
+  SELECT 'Tarn was told of what came after its work.' FROM forum_posts AS post
+    JOIN runs ON runs.id = post.source_run_id JOIN tarn_workstreams AS worker ON worker.thread_id = runs.thread_id
+    WHERE author_bot_slug = 'tarnwick' AND runs.rowid > (SELECT rowid FROM runs WHERE id = reviewed_run_id)`;
 
 /** Always the same numbers for a seed, from 0 up to 1. */
 function randomNumbers(seed: number): () => number {

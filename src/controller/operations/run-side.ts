@@ -34,8 +34,8 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   projectPull: whileOpen("projects.pull", ({ folderRemotes }, request) => folderRemotes.pull(request)),
 
   // Runs, answers and steering
-  cancelRun: executionEntry(run, (execution, { runId }) => {
-    execution.controller.tarn.runStopped(runId);
+  cancelRun: executionEntry(run, async (execution, { runId }) => {
+    for (const id of execution.controller.tarn.runStopped(runId)) await execution.cancelRun(id);
     return execution.cancelRun(runId);
   }),
   repeatRun: whileOpen("runs.repeat", ({ controller }, { runId }) => ({ runId: controller.repeat(runId) })),

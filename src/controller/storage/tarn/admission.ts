@@ -104,19 +104,22 @@ export class TarnAdmission {
   }
 
   /**
-   * What the person goes on with in a thread whose work was reviewed or stopped is their own; the wake-ups that the worker had
-   * set before are not.
+   * What the person goes on with in a thread whose work was reviewed or stopped is their own; the wake-ups by which the worker
+   * goes on are not, however many of them follow each other.
    */
   #whyNotWork({ id, threadId }: { id: string; threadId: string }): string | null {
     const { budget, settings } = this.#options;
     const worker = this.#sqlite
       .prepare(
-        `SELECT scope_key AS scopeKey, iif(${IS_AFTER_WORK}, NULL, goal.budget_usd) AS budgetUsd,
+        `WITH RECURSIVE cause(id) AS (
+           SELECT :id UNION
+           SELECT created_by_run_id FROM thread_wakeups JOIN cause ON last_run_id = cause.id WHERE thread_id = :threadId)
+         SELECT scope_key AS scopeKey, iif(${IS_AFTER_WORK}, NULL, goal.budget_usd) AS budgetUsd,
            goal.started_at AS startedAt
          FROM tarn_workstreams AS worker JOIN runs ON runs.id = :id LEFT JOIN thread_goals AS goal ON goal.id = goal_id
-         WHERE worker.thread_id = :threadId AND (stopped = 0 AND review_state = 'open' OR EXISTS (
-           SELECT 1 FROM thread_wakeups WHERE thread_id = :threadId AND last_run_id = :id
-             AND created_at < coalesce(worker.resolved_at, worker.dismissed_at, user_stopped_at, goal.ended_at)))`,
+         WHERE worker.thread_id = :threadId AND (stopped = 0 AND review_state = 'open' OR runs.purpose = 'wakeup' AND NOT EXISTS (
+           SELECT 1 FROM runs AS asked WHERE id IN cause AND purpose = 'prompt'
+             AND submitted_at > coalesce(worker.resolved_at, worker.dismissed_at, user_stopped_at, goal.ended_at)))`,
       )
       .get({ id, threadId }) as { scopeKey: string; budgetUsd: number | null; startedAt: string } | undefined;
     if (!worker) return null;

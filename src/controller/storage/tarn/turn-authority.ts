@@ -2,6 +2,7 @@ import { COORDINATOR_BOT } from "#lib/bots/coordination-agents.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import { IS_LIVE } from "../runs/run-kinds.ts";
+import { selectRunIds } from "../runs/run-rows.ts";
 import type { LocalThreadWakeups } from "../thread-wakeups.ts";
 import type { LocalTarnAutonomy } from "./autonomy.ts";
 import type { TarnClock } from "./clock.ts";
@@ -69,9 +70,10 @@ export class TurnAuthority {
 
   /**
    * Notes it when the person stops a worker's work with a run. Call it before that run is cancelled. What only waits behind
-   * other work is taken back and stops nothing, and what they ask there by themselves after the work is their own.
+   * other work is taken back and stops nothing, and what they ask there by themselves after the work is their own. Gives the
+   * other runs of the work, which wait and would go on with it: they are the caller's to cancel.
    */
-  runStopped(runId: string): void {
+  runStopped(runId: string): string[] {
     const work = this.#sqlite
       .prepare(
         `SELECT runs.thread_id AS threadId FROM runs JOIN tarn_workstreams AS worker USING (thread_id)
@@ -81,7 +83,11 @@ export class TurnAuthority {
              SELECT 1 FROM runs AS other WHERE other.thread_id = worker.thread_id AND other.id <> runs.id AND other.${IS_LIVE}))`,
       )
       .get(runId);
-    if (work) this.markUserStopped(work["threadId"] as string);
+    if (!work) return [];
+    const threadId = work["threadId"] as string;
+    this.markUserStopped(threadId);
+    const ofWork = "parent_run_id IS NULL AND bot_slug IS NULL AND purpose <> 'prompt'";
+    return selectRunIds(this.#sqlite, `thread_id = ? AND status = 'queued' AND id <> ? AND ${ofWork}`, threadId, runId);
   }
 
   /** Notes that the person stopped a worker, unless its work is over and done with. */

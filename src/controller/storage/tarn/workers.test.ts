@@ -149,20 +149,22 @@ test("what the person asks in a worker's thread by themselves is no part of its 
 test("the person stops a worker with the run that works, and with none that waits behind it or checks it", async () => {
   const { runs, set, submit, tarn, tarnWorkers, wakeups, worker } = await withWorker();
   const isStopped = (runId: string) => {
-    tarn.runStopped(runId);
-    return tarnWorkers.ofThread(worker.threadId)!.stopped;
+    const others = tarn.runStopped(runId);
+    return tarnWorkers.ofThread(worker.threadId)!.stopped && others;
   };
   set(worker, "running");
   const { threadId } = worker;
   const waiting = submit(threadId);
+  const next = runs.insertAutomation(randomUUID(), threadId, { prompt: "Go on" }, { kind: "goal-turn" }).run;
   const check = { id: randomUUID(), prompt: "Is it done?", engineId: "codex:gpt", model: "gpt" };
   runs.insertStage({ ...check, threadId, parentRunId: worker.id, botSlug: "goal_verifier", status: "running" });
   const plan = { reason: "Look again", prompt: null, recurrence: null, maxOccurrences: 1, expiresAt: null };
   const nextFireAt = new Date().toISOString();
   wakeups.createSchedule(threadId, worker.id, { kind: "schedule", nextFireAt, ...plan });
-  expect([waiting.id, check.id].map(isStopped)).toEqual([false, false]);
+  expect([waiting.id, next.id, check.id].map(isStopped)).toEqual([false, false, false]);
   expect(wakeups.pending(threadId)).toHaveLength(1);
-  expect(isStopped(worker.id)).toBe(true);
+  // What the person asked there still waits for its turn.
+  expect(isStopped(worker.id)).toEqual([next.id]);
   expect(wakeups.pending(threadId)).toEqual([]);
 });
 
@@ -246,9 +248,19 @@ test("what a worker may spend binds nobody who goes on in its thread once it is 
   review(next);
   const own = submit(worker.threadId);
   expect(() => tarnAutonomy.assertCanStart(own)).not.toThrow();
-  const woken = runs.insertAutomation(randomUUID(), worker.threadId, { prompt: "Look" }, { kind: "wakeup" }).run;
-  wakeups.claimFire(wakeup, { runId: woken.id, firedAt: new Date(), nextFireAt: null, endedReason: "" });
-  expect(() => tarnAutonomy.assertCanStart(woken)).toThrow("This worker contract has reached its work allowance.");
+  const fire = (due: typeof wakeup) => {
+    const { run } = runs.insertAutomation(randomUUID(), worker.threadId, { prompt: "Look" }, { kind: "wakeup" });
+    wakeups.claimFire(due, { runId: run.id, firedAt: new Date(), nextFireAt: null, endedReason: "" });
+    return run;
+  };
+  const woken = fire(wakeup);
+  pass(1);
+  const again = fire(wakeups.setWakeup(worker.threadId, woken.id, plan).wakeup);
+
+  for (const run of [woken, again])
+    expect(() => tarnAutonomy.assertCanStart(run)).toThrow("This worker contract has reached its work allowance.");
+  const ofPerson = fire(wakeups.setWakeup(worker.threadId, own.id, plan).wakeup);
+  expect(() => tarnAutonomy.assertCanStart(ofPerson)).not.toThrow();
 });
 
 test("the team and the overview show what a worker waits for", async () => {

@@ -246,6 +246,7 @@ test("what a worker may spend binds nobody who goes on in its thread once it is 
   const { wakeup } = wakeups.setWakeup(worker.threadId, worker.id, plan);
   pass(1);
   review(next);
+  pass(1);
   const own = submit(worker.threadId);
   expect(() => tarnAutonomy.assertCanStart(own)).not.toThrow();
   const fire = (due: typeof wakeup) => {

@@ -55,7 +55,8 @@ export function useThreadAttachments({ threadId, runs, active, service }: Thread
     }
     produced.value = merged;
   }
-  const countShown = () => [...produced.value.values()].reduce((sum, items) => sum + items.length, 0);
+  /** A page stands by each run that revised it. */
+  const countShown = () => new Set([...produced.value.values()].flatMap((items) => items.map(({ id }) => id))).size;
 
   const loadMore = () =>
     inTurn(async () => {

@@ -2,6 +2,8 @@ import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import { artifacts } from "#ipc/artifacts.ts";
 import { temporaryRuns } from "#test/runs.ts";
+import { WebArtifacts } from "../../artifacts/web-artifacts.ts";
+import { ArtifactFiles } from "./artifact-files.ts";
 import { ProducedAttachments } from "./produced-attachments.ts";
 
 const NOON = "2026-03-01T12:00:00.000Z";
@@ -17,13 +19,16 @@ async function thread() {
       .run(id, threadId, runId, kind, id, JSON.stringify(meta), NOON);
     return id;
   };
-  const publish = (runId: string, title: string, visibility: string) =>
+  const publish = (runId: string, title: string, visibility: string) => {
+    const id = randomUUID();
     sqlite
       .prepare(
         `INSERT INTO web_artifacts (id, slug, thread_id, run_id, title, visibility, entry_path, revision_id, created_at)
          VALUES (?, ?, ?, ?, ?, ?, 'index.html', 'r', ?)`,
       )
-      .run(randomUUID(), randomUUID(), threadId, runId, title, visibility, NOON);
+      .run(id, randomUUID(), threadId, runId, title, visibility, NOON);
+    return id;
+  };
   return {
     ...stores,
     keep,
@@ -77,4 +82,21 @@ test("a thread is read page by page, without side talks, child runs and failed c
   expect(groups.flatMap(({ items }) => items)).toHaveLength(1);
   expect([start.totalCount, end.totalCount]).toEqual([1, 1]);
   expect(() => page("nonsense")).toThrow("Invalid attachments cursor.");
+});
+
+test("a page is listed with each run that revised it, and counts once", async () => {
+  const { database, publish, page, sqlite, submit } = await thread();
+  const runIds = [submit().id, submit().id];
+  const id = publish(runIds[0]!, "Plan", "private");
+  const { slug } = sqlite.prepare("SELECT slug FROM web_artifacts WHERE id = ?").get(id) as { slug: string };
+  const webArtifacts = new WebArtifacts(database, new ArtifactFiles(database.dataDir));
+  for (const content of ["2", "3"])
+    await webArtifacts.replace({
+      slug,
+      runId: runIds[1],
+      files: [{ path: "index.html", content, contentType: "text/html" }],
+    });
+  const { groups, totalCount } = page();
+  const listed = new Map(groups.map(({ runId, items }) => [runId, items.map((item) => item.id)]));
+  expect([totalCount, ...runIds.map((runId) => listed.get(runId))]).toEqual([1, [id], [id]]);
 });

@@ -12,6 +12,10 @@ const RUN_ITEMS_MAX = 500;
 const IS_LISTED = "kind IN ('screenshot', 'video', 'generated_image', 'document')";
 const IS_PROOF =
   "ifnull(meta_json ->> 'outcome', '') <> 'failed' AND ifnull(meta_json ->> 'renderStatus', '') <> 'failed'";
+/** A page is made by the run that published it first, and by each that revised it. */
+const pagesMadeBy = (runs: string) =>
+  `SELECT run_id, id AS artifact_id, created_at AS made_at FROM web_artifacts WHERE run_id IN ${runs}
+   UNION ALL SELECT run_id, artifact_id, created_at FROM web_artifact_revisions WHERE run_id IN ${runs}`;
 const IS_PUBLISHED = "web_artifacts.status = 'active' AND visibility <> 'revoked'";
 
 const cursorSchema = z.object({ submittedAt: z.string(), id: z.string() });
@@ -42,8 +46,10 @@ export class ProducedAttachments {
            size_bytes AS sizeBytes, meta_json AS about, created_at AS createdAt, 0 AS isPage, rowid AS position
          FROM artifacts WHERE run_id IN asked AND ${IS_LISTED}
          UNION ALL
-         SELECT run_id, id, 'web_artifact', '/a/' || slug, 'text/html', NULL, title, created_at, 1, rowid
-         FROM web_artifacts WHERE run_id IN asked AND ${IS_PUBLISHED}
+         SELECT made.run_id, id, 'web_artifact', '/a/' || slug, 'text/html', NULL, title, max(made_at), 1,
+           web_artifacts.rowid
+         FROM (${pagesMadeBy("asked")}) AS made JOIN web_artifacts ON id = artifact_id
+         WHERE ${IS_PUBLISHED} GROUP BY made.run_id, id
          ORDER BY createdAt, isPage, position`,
       )
       .all(JSON.stringify(runIds)) as (ProducedRow & { runId: string; isPage: number; position: number })[];
@@ -88,7 +94,8 @@ export class ProducedAttachments {
       .prepare(
         `WITH talk AS (SELECT id FROM runs WHERE thread_id = ? AND ${IS_TALK})
          SELECT (SELECT count(*) FROM artifacts WHERE run_id IN talk AND ${IS_LISTED} AND ${IS_PROOF})
-           + (SELECT count(*) FROM web_artifacts WHERE run_id IN talk AND ${IS_PUBLISHED}) AS count`,
+           + (SELECT count(*) FROM web_artifacts
+              WHERE id IN (SELECT artifact_id FROM (${pagesMadeBy("talk")})) AND ${IS_PUBLISHED}) AS count`,
       )
       .get(threadId);
     return row!["count"] as number;

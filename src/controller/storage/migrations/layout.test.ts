@@ -55,7 +55,7 @@ test("a new database has the layout that every stored one has", () => {
     references: 78,
     cascading: 13,
     checks: 151,
-    indexes: 40,
+    indexes: 41,
     triggers: 3,
   });
   expect(sha256(columns.join(""))).toBe("b8380d53f7c9c1af94bd23322b5603d88acd6a4f0e6f639137ee84d1062da6cd");

@@ -268,4 +268,5 @@ export const migrations: readonly Migration[] = [
   migration(58, runPurposes),
   // What looked like a link in code counted as one, and links to other spaces as broken.
   migration(59, "UPDATE wiki_spaces SET indexed_revision = NULL"),
+  migration(60, "CREATE INDEX IF NOT EXISTS web_artifact_revisions_by_run ON web_artifact_revisions(run_id)"),
 ];

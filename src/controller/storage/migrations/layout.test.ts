@@ -63,7 +63,7 @@ test("a new database has the layout that every stored one has", () => {
   const texts = layout(sqlite)
     .filter(({ type, name }) => type !== "table" || !String(name).startsWith("thread_history_fts_"))
     .map(({ sql }) => String(sql).replaceAll(/\s+/g, " "));
-  expect(sha256(texts.join("\n"))).toBe("98fe922c834d530d4e4102ef8b10db3495962e497d72b92ab2aa63767d27e3ac");
+  expect(sha256(texts.join("\n"))).toBe("0da4314ac9be5ccdec74128673bc842dfcde2dc5812d606abc0e509b6a5e5a79");
 });
 
 test("a database migrated version by version is laid out like a new one", async () => {

@@ -4,7 +4,7 @@ import type { Navigation } from "../../base/navigation/navigation.ts";
 import type { ThreadSummary } from "../../base/thread-summary.ts";
 import type { ThreadsService } from "../../services/threads/threads-service.ts";
 
-export type ThreadOnScreen = Pick<ThreadSummary, "id" | "title" | "projectName" | "updatedAt">;
+export type ThreadOnScreen = Pick<ThreadSummary, "id" | "title" | "projectName" | "updatedAt" | "archivedAt">;
 
 type ThreadOnScreenOptions = {
   directory: Pick<ThreadsService, "get">;
@@ -41,6 +41,6 @@ function isEndedLeadCycle({ isLeadCycle, latestStatus }: ThreadSummary): boolean
   return isLeadCycle && latestStatus !== null && hasEnded(latestStatus);
 }
 
-function pick({ id, title, projectName, updatedAt }: ThreadSummary): ThreadOnScreen {
-  return { id, title, projectName, updatedAt };
+function pick({ id, title, projectName, updatedAt, archivedAt }: ThreadSummary): ThreadOnScreen {
+  return { id, title, projectName, updatedAt, archivedAt };
 }

@@ -39,7 +39,15 @@ export function useSidebarThreadQuery(scope: Readonly<Ref<string>>, limit: Maybe
     const hostFilters = projectId ? { hostFilters: { projectId } } : {};
     return {
       // As a page, so that the answer tells whether there are more.
-      query: { scope: scope.value, search, showArchived, limit: toValue(limit), page: {}, ...hostFilters },
+      query: {
+        scope: scope.value,
+        search,
+        showArchived,
+        limit: toValue(limit),
+        keepsCurrent: true as const,
+        page: {},
+        ...hostFilters,
+      },
       search,
       scope: scope.value,
       showArchived,

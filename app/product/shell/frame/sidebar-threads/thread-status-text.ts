@@ -4,8 +4,8 @@ import type { ThreadOnScreen } from "./thread-on-screen.ts";
 
 /** Where the thread of a row stands, in words. Of one that is open but too old for the list, little is known. */
 export function sidebarThreadStatusText(row: ThreadSummary | ThreadOnScreen): string {
-  if (!("boardState" in row)) return "Currently open — older than the recent list";
   if (row.archivedAt) return "Archived";
+  if (!("boardState" in row)) return "Currently open — older than the recent list";
   // It waits for somebody, but asks nothing of the person at this window.
   if (row.boardState === "waiting-on-you" && !row.attention) {
     return `Waiting on ${row.owner?.name || row.owner?.email || "its owner"}`;

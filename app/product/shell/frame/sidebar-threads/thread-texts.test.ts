@@ -39,7 +39,8 @@ describe("where a row's thread stands", () => {
 
   test("of the open thread that is too old for the list", () => {
     const { id, title, projectName, updatedAt } = toThreadSummary(listedThread(1));
-    expect(sidebarThreadStatusText({ id, title, projectName, updatedAt })).toMatch(/^Currently open/);
+    expect(sidebarThreadStatusText({ id, title, projectName, updatedAt, archivedAt: null })).toMatch(/^Currently open/);
+    expect(sidebarThreadStatusText({ id, title, projectName, updatedAt, archivedAt: updatedAt })).toBe("Archived");
   });
 });
 

@@ -107,6 +107,22 @@ test("a thread's id finds it behind every filter", () => {
   expect(numbers([thread(1), archived], { search: "thread" })).toEqual([1]);
 });
 
+test("what is pinned, at work or waits for the person is listed beyond the newest", () => {
+  const records = [
+    thread(1),
+    thread(2, { latestRun: run("done") }),
+    thread(3, { latestRun: run("running", { pendingAsk: "question" }) }),
+    thread(4),
+    thread(5, { isPinned: true }),
+    thread(6, { isPinned: true, archivedAt: NOW.toISOString() }),
+    thread(7, { latestRun: run("queued") }),
+    thread(8, { latestRun: run("done", { attention: "reply" }) }),
+    thread(9, { latestRun: run("error") }),
+  ];
+  expect(numbers(records, { limit: 2, page: {} })).toEqual([1, 2]);
+  expect(numbers(records, { limit: 2, page: {}, keepsCurrent: true })).toEqual([1, 2, 3, 5, 7, 8]);
+});
+
 test("filters hold together, and pinned threads may pass the date range", () => {
   const old = { updatedAt: "2025-01-01T00:00:00Z" };
   const records = [

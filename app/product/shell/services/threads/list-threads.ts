@@ -1,4 +1,5 @@
 import type { LocalThreadSummary } from "#ipc/threads.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
 import type { ThreadBoardState } from "#shared/product/thread-vocabulary.ts";
 import type { ThreadSummary } from "../../base/thread-summary.ts";
 import { type HostFilters, hostFilterTest, normalizeHostFilters } from "./host-filters.ts";
@@ -11,6 +12,8 @@ export type ThreadListQuery = {
   hostFilters?: HostFilters | undefined;
   limit: number;
   /** Places in the list, as decimal texts. */
+  /** Those that are pinned, at work or wait for the person come with the others, however far down they stand. */
+  keepsCurrent?: true;
   page?: { cursor?: string | undefined; until?: string | undefined } | undefined;
 };
 
@@ -29,7 +32,7 @@ export function listThreads<Query extends ThreadListQuery>(
   query: Query,
   now?: Date,
 ): ThreadList<Query> {
-  const { showArchived, boardState, hostFilters, limit, page } = query;
+  const { showArchived, boardState, hostFilters, limit, keepsCurrent, page } = query;
   const search = query.search.trim().toLowerCase();
   const passesHostFilters = hostFilterTest(normalizeHostFilters(hostFilters), now);
   const isAsked = (thread: ThreadSummary) =>
@@ -44,18 +47,29 @@ export function listThreads<Query extends ThreadListQuery>(
   const until = page?.until === undefined ? Number.POSITIVE_INFINITY : wholeNumber(page.until);
   /** Up to the page's end and one more, which tells whether another page follows. The rest need not be converted. */
   const found: ThreadSummary[] = [];
+  const current: ThreadSummary[] = [];
   for (const record of records) {
-    if (found.length >= Math.min(end + 1, until)) break;
-    if (!matchesSearch(record, search)) continue;
+    const isComplete = found.length >= Math.min(end + 1, until);
+    if (isComplete && !keepsCurrent) break;
+    const isKept = keepsCurrent && found.length >= end && isCurrent(record);
+    if ((isComplete && !isKept) || !matchesSearch(record, search)) continue;
     const thread = toThreadSummary(record);
-    if (isAsked(thread)) found.push(thread);
+    if (!isAsked(thread)) continue;
+    if (!isComplete) found.push(thread);
+    if (isKept) current.push(thread);
   }
   return {
-    threads: found.slice(start, end),
+    threads: [...found.slice(start, end), ...current],
     applied: query,
     archivedMatchCount: null,
     ...(page && { nextCursor: found.length > end ? String(end) : null }),
   };
+}
+
+function isCurrent({ isPinned, latestRun }: LocalThreadSummary): boolean {
+  if (isPinned || !latestRun) return isPinned === true;
+  const { status, pendingAsk, attention } = latestRun;
+  return Boolean(pendingAsk) || (status === "done" && Boolean(attention)) || !hasEnded(status);
 }
 
 function matchesSearch({ id, title, projectName, latestRun }: LocalThreadSummary, search: string): boolean {

@@ -29,8 +29,10 @@ export function useThreadListFilters({
   }
   function apply(): void {
     const next = Object.entries({ ...filters.value, ...patch }).filter(([, value]) => value !== undefined);
+    // Whoever types on has not been anywhere else meanwhile.
+    const replace = Boolean(filters.value.search && patch?.search) && Object.keys(patch!).length === 1;
     patch = null;
-    void navigation.navigate({ kind: "threads", filters: Object.fromEntries(next) });
+    void navigation.navigate({ kind: "threads", filters: Object.fromEntries(next) }, { replace });
   }
 
   /** A filter as its control shows it; its usual value is not written down. */
@@ -48,23 +50,28 @@ export function useThreadListFilters({
   const date = filter("date", DEFAULT_DATE as string);
   const project = filter("project", "all" as string);
   const starred = filter("starred", false as boolean, (value) => value || undefined);
+  const search = filter("search", "" as string, (text) => text || undefined);
+  /** The usual range was nobody's choice, and what a person looks for is often older. */
+  const range = computed(() => (search.value && date.value === DEFAULT_DATE ? "all" : date.value));
   const view = filter("view", "list" as "list" | "kanban", () => "kanban");
 
   return {
-    search: filter("search", "" as string, (text) => text || undefined),
+    search,
     boardState: filter("state", null as NonNullable<ThreadFilters["state"]> | null, (state) => state ?? undefined),
     showArchived: filter("archived", false as boolean, (value) => value || undefined),
     project,
     starred,
     date,
+    /** From when the threads are that are listed. */
+    range,
     view,
     hostFilters: computed(
       (): HostFilters => ({
         ...(project.value !== "all" && { projectId: project.value }),
         ...(starred.value && { starredOnly: true as const }),
-        ...(DATE_RANGES.includes(date.value) && { dateRange: date.value }),
+        ...(DATE_RANGES.includes(range.value) && { dateRange: range.value }),
         timeZone,
-        ...(view.value === "kanban" && { includePinnedOutsideDateRange: true as const }),
+        includePinnedOutsideDateRange: true,
       }),
     ),
     hasActiveFilters: computed(() => {

@@ -45,6 +45,15 @@ test("the filters stand in the address, changed together in one step, and their 
   filters.clearAll();
   expect(await settled()).toBe("/threads?scope=mine&view=kanban");
   expect(filters.hasActiveFilters.value).toBe(false);
+
+  // What is looked for is often older than the usual range, and typing on is no step of its own.
+  const [steps, replace] = [push.mock.calls.length, vi.spyOn(router, "replace")];
+  for (const text of ["ze", "zeb", "zebra"]) {
+    filters.search.value = text;
+    await vi.waitFor(() => expect(router.currentRoute.value.query["search"]).toBe(text));
+  }
+  expect([push.mock.calls.length - steps, replace.mock.calls.length]).toEqual([1, 2]);
+  expect(filters.hostFilters.value.dateRange).toBe("all");
   scope.stop();
 });
 

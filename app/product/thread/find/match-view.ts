@@ -58,6 +58,7 @@ export function useMatchView({ open, scroll, pane, content, footer, showStage }:
     const mine = ++jump;
     const document = documentOf(match);
     if (!match || !document) return draw();
+    stayHere();
     open.draw(document.entryId);
     if (document.stageId) showStage(document.stageId);
     const owner = document.stageId ?? document.runId;
@@ -78,6 +79,13 @@ export function useMatchView({ open, scroll, pane, content, footer, showStage }:
       unseen = range ? null : { match, moves };
       return draw();
     }
+  }
+
+  /** What unfolds above the view would move the page, which reads as a move of the reader. */
+  function stayHere(): void {
+    const top = scroll.topRun();
+    scroll.detach();
+    if (top) scroll.anchorTo(scroll.runElement(top.runId), { offset: top.offset, hold: true });
   }
 
   /** Opens what is folded around a part of a run, for whoever else leads there. */

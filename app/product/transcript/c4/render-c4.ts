@@ -55,7 +55,7 @@ function toDiagram(view: LayoutedView, kindOfInstance: (element: string) => stri
     nodes: nodes.map((node) => ({
       id: node.id,
       title: node.title,
-      kind: node.deploymentRef && node.modelRef ? kindOfInstance(node.modelRef) : node.kind,
+      kind: node.kind === "instance" && node.modelRef ? kindOfInstance(node.modelRef) : node.kind,
       description: plainDescription(node.description),
       technology: node.technology ?? "",
       parent: node.parent,

@@ -1,3 +1,4 @@
+import { readFile } from "node:fs/promises";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { builtPage, type OpenOptions } from "#test/built-page.ts";
@@ -148,6 +149,18 @@ describeWith("Chromium", "an answer in a window", () => {
     await call(page, "open", model(12));
     await page.getByRole("combobox", { name: "View" }).click();
     await expect.poll(() => page.getByRole("option").count()).toBe(12);
+  });
+
+  test("a picture of where things run, written as agents are taught, has every part and names machines as such", async () => {
+    const guide = await readFile("lib/agent-runs/guidance/texts/c4.md", "utf8");
+    const example = guide.split("```").find((text) => text.startsWith("likec4") && text.includes("deploymentNode"))!;
+    const page = await open();
+    const twice = example.replace("instanceOf store", "instanceOf store\n      instance2 = instanceOf api");
+    await call(page, "open", `\`\`\`${twice}\`\`\``);
+    await page.getByText("Database server").first().waitFor();
+    const words = (await page.locator("[data-markdown]").innerText()).replace(/\s+/g, " ");
+    expect(words.match(/\bAPI\b/g)).toHaveLength(2);
+    expect(words).toContain("App server machine");
   });
 
   test("an answer is drawn over nothing around it", async () => {

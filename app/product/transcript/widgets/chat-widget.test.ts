@@ -10,6 +10,8 @@ const picture = (image: string) => ({ compare: { before: { image }, after: { ima
 
 test.each([
   ["figures beside a table", { stats: [{ label: "a", value: 1 }], table }, true],
+  ["null for what is left out", { caption: null, stats: [{ label: "a", value: 1, detail: null }], bars: null }, true],
+  ["null for what is needed", { stats: [{ label: "a", value: null }] }, false],
   ["two kinds", { table, chart }, false],
   ["nothing to show", { title: "A" }, false],
   ["a value too many", { chart: { ...chart, points: [{ label: "March", values: [1, 2] }] } }, false],

@@ -116,11 +116,16 @@ export function widgetKind(value: Partial<Record<WidgetKind, unknown>>): WidgetK
   return kind ?? (value.stats === undefined ? null : "stats");
 }
 
+/** Models write null for a field that they leave out. In a list it stands for a value that is missing. */
+function withoutNull(this: unknown, _key: string, value: unknown): unknown {
+  return value === null && !Array.isArray(this) ? undefined : value;
+}
+
 /** Reads a widget, or nothing when it is none. */
 export function parseChatWidget(code: string): ChatWidget | null {
   let json: unknown;
   try {
-    json = JSON.parse(code);
+    json = JSON.parse(code, withoutNull);
   } catch {
     return null;
   }

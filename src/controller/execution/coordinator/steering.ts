@@ -66,7 +66,7 @@ export class Steering {
       throw new SteeringRefused("This guidance needs a turn of its own. It will start after the current run.");
     if (obstacle)
       throw new SteeringRefused(
-        "An earlier prompt stands in the way. Move it to “Next task” or delete it, then try again.",
+        "An earlier prompt stands in the way. Delete it, or let both wait for the end of this run.",
       );
     runs.clearQueuedPromptHold(promptId);
     // An engine hears each token once, and the person may have to ask again.

@@ -5,7 +5,7 @@ import { IS_WORKER_AT_WORK, type TarnAutonomyBudget, type TarnBudget } from "./b
 import type { RunningCycle, TarnCycles } from "./cycles.ts";
 import { TarnRefused } from "./refused.ts";
 import type { TarnTurn, TurnOrigin } from "./turn-queue.ts";
-import { IS_AFTER_WORK } from "./workstreams.ts";
+import { IS_AFTER_WORK, isKept } from "./workstreams.ts";
 
 /** Less does not pay for a review. */
 const LEAST_REMAINING_USD = 0.1;
@@ -32,8 +32,7 @@ export class TarnAdmission {
     const row = this.#sqlite
       .prepare(
         `SELECT count(*) AS count FROM tarn_workstreams WHERE scope_key = ? AND (${IS_WORKER_AT_WORK} OR
-           stopped = 0 AND review_state = 'open' AND
-           (SELECT archived_at FROM threads WHERE id = tarn_workstreams.thread_id) IS NULL)`,
+           stopped = 0 AND review_state = 'open' AND ${isKept("tarn_workstreams")})`,
       )
       .get(scopeKey);
     return row!["count"] as number;

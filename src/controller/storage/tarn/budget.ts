@@ -9,6 +9,7 @@ import { IS_LIVE_GOAL } from "../goals/goal-rows.ts";
 import { IS_LIVE } from "../runs/run-kinds.ts";
 import type { AutonomySettings } from "./autonomy-settings.ts";
 import type { TarnClock } from "./clock.ts";
+import { isKept } from "./workstreams.ts";
 
 export type TarnBudget = TarnAutonomyView["status"]["spend24h"];
 
@@ -154,6 +155,5 @@ export class TarnAutonomyBudget {
 
 /** Of a row of `tarn_workstreams`: its thread works. */
 export const IS_WORKER_AT_WORK = `EXISTS (SELECT 1 FROM runs WHERE thread_id = tarn_workstreams.thread_id AND ${IS_LIVE})`;
-/** Its thread works, or the person has neither stopped nor archived it. */
-const IS_KEPT_WORKER = `(${IS_WORKER_AT_WORK} OR
-  stopped = 0 AND (SELECT archived_at FROM threads WHERE id = tarn_workstreams.thread_id) IS NULL)`;
+/** Its thread works, or the person has neither stopped it nor put it away. */
+const IS_KEPT_WORKER = `(${IS_WORKER_AT_WORK} OR stopped = 0 AND ${isKept("tarn_workstreams")})`;

@@ -12,7 +12,7 @@ import type { Threads } from "../threads/threads.ts";
 import type { Conversation } from "./conversation.ts";
 import type { TarnScopes } from "./scopes.ts";
 import type { Workstream } from "./workstreams.ts";
-import { selectWorkstreams } from "./workstreams.ts";
+import { isKept, selectWorkstreams } from "./workstreams.ts";
 
 const MOST_TOPICS = 100;
 const MOST_WORKERS = 50;
@@ -169,8 +169,7 @@ export class TopicWork {
   }
 }
 
-/** The person has not put the worker's thread away. */
-const IS_SHOWN = "(SELECT archived_at FROM threads WHERE id = thread_id) IS NULL";
+const IS_SHOWN = isKept("tarn_workstreams");
 
 const isUnderWay = ({ status }: ForumMention) => status === "pending" || status === "running";
 

@@ -14,7 +14,7 @@ import type { TarnScopes } from "./scopes.ts";
 import { threadLink } from "./thread-link.ts";
 import type { TurnQueue } from "./turn-queue.ts";
 import type { Workstream } from "./workstreams.ts";
-import { selectWorkstreams } from "./workstreams.ts";
+import { isKept, selectWorkstreams } from "./workstreams.ts";
 
 /** Writes what the application tells the conversation by itself. */
 export const REPORTER = { botSlug: "tarnwick" };
@@ -139,7 +139,7 @@ export class WorkerReports {
     return this.#sqlite
       .prepare(
         `SELECT runs.id, runs.thread_id AS threadId FROM tarn_workstreams AS worker CROSS JOIN runs ON runs.thread_id = worker.thread_id
-         WHERE stopped = 0 AND (review_state = 'open' OR runs.id = reviewed_run_id) AND ${IS_WORK} AND ${IS_ENDED} ${condition}
+         WHERE stopped = 0 AND ${isKept("worker")} AND (review_state = 'open' OR runs.id = reviewed_run_id) AND ${IS_WORK} AND ${IS_ENDED} ${condition}
            AND NOT EXISTS (SELECT 1 FROM tarn_worker_outcomes WHERE workstream_id = worker.id AND run_id = runs.id)
          ORDER BY ${RUN_ORDER}, submitted_at, runs.rowid`,
       )

@@ -264,6 +264,22 @@ test("what a worker may spend binds nobody who goes on in its thread once it is 
   expect(() => tarnAutonomy.assertCanStart(ofPerson)).not.toThrow();
 });
 
+test.each(["threads SET archived_at", "projects SET removed_at"])(
+  "a worker that the person has put away (%s) holds no place and no money, and is no news",
+  async (put) => {
+    const { scopeKey, set, sqlite, tarnAutonomy, tarnWorkers, worker } = await withWorker();
+    set(worker, "done");
+    const standing = () => [
+      tarnAutonomy.inFlight(scopeKey),
+      tarnAutonomy.budget(scopeKey).reservedUsd,
+      tarnWorkers.unreportedRunIds().length,
+    ];
+    expect(standing()).toEqual([1, 10, 1]);
+    sqlite.exec(`UPDATE ${put} = '2026-01-01'`);
+    expect(standing()).toEqual([0, 0, 0]);
+  },
+);
+
 test("the team and the overview show what a worker waits for", async () => {
   const { scope, set, sqlite, tarn, worker } = await withWorker();
   set(worker, "running");

@@ -26,6 +26,11 @@ export type Workstream = {
  */
 export const IS_AFTER_WORK = "ifnull(runs.purpose = 'prompt' AND runs.submitted_at > goal.ended_at, 0)";
 
+/** The person has put away neither the worker's thread nor its project. What they have holds no place and no money. */
+export const isKept = (worker: string) => `EXISTS (
+  SELECT 1 FROM threads JOIN projects ON projects.id = project_id
+  WHERE threads.id = ${worker}.thread_id AND archived_at IS NULL AND removed_at IS NULL)`;
+
 /** The workstreams that meet the condition. */
 export function selectWorkstreams(sqlite: Connection, condition: string, ...values: SQLInputValue[]): Workstream[] {
   return sqlite

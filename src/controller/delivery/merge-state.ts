@@ -2,6 +2,7 @@ import type { MergeState } from "#ipc/delivery.ts";
 import { MERGE_PATHS_LISTED } from "#ipc/delivery.ts";
 import { WORKSPACE_PATH_MAX } from "#shared/workspace/paths.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
+import { droppedBase } from "./dropped-base.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { lackingCommits } from "./lacking-commits.ts";
 import { checkMerge } from "./merge.ts";
@@ -27,9 +28,14 @@ export async function mergeState({ git, context, branch, failed, isOwn }: MergeS
     const check = await checkMerge({ git, repoRoot, branch, baseBranch: workspace.checkpoint.baseBranch });
     target = check.target;
     if (check.status === "already-merged") return { state: "merged", target: check.target, sha: check.sha };
-    if (check.status === "refused" && (check.reason !== "behind" || target === null))
-      return { state: "blocked", reason: check.reason, target, message: check.message };
     const work = { repoRoot, target: target!, tip: branch.tip, isOwn };
+    // Whoever amends the very first commit leaves nothing in common.
+    const canFollow =
+      target !== null &&
+      check.status === "refused" &&
+      (check.reason === "behind" || (check.reason === "unrelated" && (await droppedBase(work)) !== null));
+    if (check.status === "refused" && !canFollow)
+      return { state: "blocked", reason: check.reason, target, message: check.message };
     const { count, isBaseDropped, paths, undone } = (await lackingCommits(work))!;
     const state = check.status === "ready" && !isBaseDropped ? "ready" : "behind";
     return { state, target: work.target, ...listed(paths), newCommits: count, undone: listed(undone).paths };

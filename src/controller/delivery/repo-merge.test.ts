@@ -152,6 +152,16 @@ test.each([["amended"], ["thrown away"]])(
   },
 );
 
+test("work on a first commit that the person has amended can be merged", async () => {
+  const { copy, delivery, git, state, threadId } = await deliveredThread({ "": {} });
+  await change(copy, { "hats.txt": "felt\n" });
+  await delivery.commit(threadId);
+  git("", "commit", "--amend", "--message=Start");
+  expect((await state())[0]!.merge).toMatchObject({ state: "behind", paths: ["hats.txt"], newCommits: 1 });
+  expect(await delivery.merge(threadId, "")).toMatchObject({ status: "merged" });
+  expect(git("", "log", "--format=%s")).toBe("Sell hats, please\nStart");
+});
+
 test("a commit that the person amends while a merge begins does not come back with it", async () => {
   const writer = createGitWriter();
   let amend = () => {};

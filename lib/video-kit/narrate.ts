@@ -2,6 +2,7 @@ import type { SpeechModel } from "#lib/capture/narration/elevenlabs.ts";
 import { ELEVENLABS_MODELS } from "#lib/capture/narration/elevenlabs.ts";
 import { stripAudioTags } from "#lib/capture/narration/script-text.ts";
 import type { SpokenLine, Synthesis } from "#lib/capture/narration/synthesize.ts";
+import { because } from "#lib/capture/narration/synthesize.ts";
 import { shortDigest } from "./digest.ts";
 import type { OpenVideoFolder, Refusal } from "./video-folder.ts";
 import { noWorkspace, refusal, videoFolderName } from "./video-folder.ts";
@@ -99,7 +100,7 @@ async function speakScenes(scenes: readonly string[], { speak, usagePrefix, isWa
       }
       const missing = scenes.length - spoken.lines.length;
       if (missing === 0) return { ok: true as const, model, lines: spoken.lines };
-      reason = `${missing} scene(s) could not be spoken.`;
+      reason = `${missing} scene(s) could not be spoken${because(spoken.reason)}`;
     }
     // The next call buys what is missing. Another model would have to speak again what is paid for.
     if (isCutOff) break;

@@ -12,12 +12,15 @@ import { buildWav, parseWav, trimSilence } from "./wav.ts";
 const SPEECH_CONCURRENCY = 3;
 const SPEECH_TIMEOUT_MS = 30_000;
 const NARRATION_SPEED = 1;
-const REASON_MAX = 120;
+const REASON_MAX = 300;
+const REJECTION_MAX = 120;
 
 export type ScriptLine = { index: number; text: string };
 export type SpokenLine = { index: number; wav: Buffer; durationMs: number; words: SpokenWord[] };
 /** The lines that were spoken, which may be fewer than there are, or why none can be used. */
 export type Synthesis = ({ lines: SpokenLine[] } | { unavailable: string }) & {
+  /** Why the first line is missing that is; empty when none is. */
+  reason: string;
   /** Some lines are paid for, and the others are missing for a reason that has nothing to do with the model. */
   isCutOff: boolean;
 };
@@ -37,11 +40,13 @@ export async function synthesizeWith(request: SynthesisRequest): Promise<Synthes
   const { lines, isWanted, log } = request;
   let rejection: SpeechProviderError | undefined;
   let isLost = false;
+  let reason = "";
   const spoken = await mapConcurrent(lines, SPEECH_CONCURRENCY, async (line) => {
     if (rejection || !isWanted()) return null;
     try {
       return await speakLine(request, line);
     } catch (error) {
+      reason ||= (error as Error).message.slice(0, REASON_MAX);
       if (!(error instanceof SpeechProviderError)) isLost = true;
       // What is under way goes on: it is paid for.
       if (error instanceof SpeechProviderError && error.accountLevel) rejection ??= error;
@@ -53,12 +58,15 @@ export async function synthesizeWith(request: SynthesisRequest): Promise<Synthes
   const isCutOff = usable.length > 0 && (isLost || rejection !== undefined);
   if (rejection) {
     log("speech provider rejected the account; no provider left", rejection);
-    const reason = rejection.message.slice(0, REASON_MAX);
-    return { unavailable: `Every speech provider rejected the request (${reason}).`, isCutOff };
+    const rejected = rejection.message.slice(0, REJECTION_MAX);
+    return { unavailable: `Every speech provider rejected the request (${rejected}).`, reason, isCutOff };
   }
-  if (usable.length === 0) return { unavailable: "Every narration line failed to synthesize.", isCutOff };
-  return { lines: usable, isCutOff };
+  if (usable.length > 0) return { lines: usable, reason, isCutOff };
+  return { unavailable: `Every narration line failed to synthesize${because(reason)}`, reason, isCutOff };
 }
+
+/** Ends a sentence with the reason, as far as one is known. */
+export const because = (reason: string) => (reason ? `: ${reason}` : ".");
 
 async function speakLine({ provider, model, voice }: SynthesisRequest, line: ScriptLine): Promise<SpokenLine> {
   const { text } = splitClauses(line.text);

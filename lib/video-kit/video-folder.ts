@@ -1,3 +1,5 @@
+import { shortDigest } from "./digest.ts";
+
 /** A file of a video, by its path in the video's folder. */
 export type VideoFile = { path: string; bytes: Uint8Array };
 
@@ -20,11 +22,10 @@ export const noWorkspace = (tool: string) =>
 
 const NAME_MAX = 48;
 
-/** The folder's name for what an agent calls its video. */
+/** The folder's name for what an agent calls its video. Names in other scripts stay apart by their digests. */
 export function videoFolderName(name: string | null = ""): string {
-  const slug = (name ?? "")
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, "-")
-    .replace(/^-|-$/g, "");
-  return slug.slice(0, NAME_MAX) || "video";
+  const given = (name ?? "").trim().normalize().toLowerCase();
+  const slug = given.replace(/[^a-z0-9]+/g, "-").replace(/^-|-$/g, "");
+  if (slug) return slug.slice(0, NAME_MAX);
+  return /[\p{L}\p{N}]/u.test(given) ? `video-${shortDigest(given)}` : "video";
 }

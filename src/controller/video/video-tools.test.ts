@@ -87,6 +87,10 @@ test("a narration lies in its folder scene by scene, with the times of its words
   expect(service.requests[0]!.key).toBe(KEY);
   expect(readFileSync(join(folder, "../.gitignore"), "utf8")).toBe("*\n");
 
+  for (const name of ["产品演示", "Запуск", "—"]) await call("video-narrate", { script: "Five.", name });
+  expect(readdirSync(join(folder, "..")).filter((name) => /^video-[0-9a-f]{12}$/.test(name))).toHaveLength(2);
+  await narrate();
+
   await call("video-music", { description: "Calm piano", seconds: 200 });
   expect(receipts().at(-1)).toMatchObject({ kind: "music", audioMs: 200_000, cost: 0.5 });
   expect(service.requests.at(-1)!.body).toContain("200-second video");
@@ -128,7 +132,7 @@ test("what was spoken is paid for once, whatever broke off", async () => {
   const asked = service.requests.length;
   expect(await narrate("Six.")).toEqual({
     ok: false,
-    message: "The narration could not be spoken: Every narration line failed to synthesize.",
+    message: expect.stringMatching(/^The narration could not be spoken: Every narration line failed.*: .*budget/),
   });
   expect(service.requests).toHaveLength(asked);
   expect(await narrate()).toMatchObject({ ok: true });
@@ -268,6 +272,10 @@ test("without a key nobody is asked for it, and the guide still tells what there
     apps: ["http://shop.localhost"],
     captures: [{ file: expect.stringMatching(/^\/workspace\/\.tarn\/video\/captures\/.*\.png$/), shows: "The shop" }],
   });
+  const { sqlite } = controller.database;
+  sqlite.prepare("UPDATE runs SET mode = 'asking' WHERE id = ?").run(run.id);
+  expect(await call("video-kit")).toMatchObject({ apps: ["http://shop.localhost"], captures: [] });
+  sqlite.prepare("UPDATE runs SET mode = 'implementing' WHERE id = ?").run(run.id);
   controller.runs.transition(run.id, "done");
   for (const tool of ["kit", "narrate", "music", "song"])
     expect(await call(`video-${tool}`)).toEqual([403, "Run is inactive or current permission was revoked"]);

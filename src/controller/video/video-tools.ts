@@ -11,6 +11,7 @@ import {
 import type { SpeechProvider } from "#lib/capture/narration/speech-provider.ts";
 import { synthesizeWith } from "#lib/capture/narration/synthesize.ts";
 import type { Log } from "#lib/log.ts";
+import { mayChange } from "#lib/mcp/tools/tool.ts";
 import type { videoMusicBody, videoNarrateBody, videoSongBody } from "#lib/mcp/tools/video.ts";
 import { VIDEO_GUIDE } from "#lib/video-kit/guide.ts";
 import type { AudioPurchase } from "#lib/video-kit/music.ts";
@@ -29,6 +30,7 @@ import type { Controller } from "../facade/controller.ts";
 import type { ApiKeys } from "../secrets/api-keys.ts";
 import { ArtifactFiles } from "../storage/media/artifact-files.ts";
 import { PaidAudio, paidAudioFolder } from "../storage/media/paid-audio.ts";
+import type { Run } from "../storage/runs/run.ts";
 import type { Capture } from "./captures.ts";
 import { bringCaptures } from "./captures.ts";
 import { MusicAccount } from "./music-account.ts";
@@ -62,7 +64,7 @@ export type VideoToolsOptions = {
   log: Log;
 };
 
-type Caller = { id: string; threadId: string };
+type Caller = Pick<Run, "id" | "kind" | "mode" | "threadId">;
 type Answer = { ok: true } | Refusal;
 
 /** One call of a tool that spends money. */
@@ -90,9 +92,12 @@ export class LocalVideoTools {
   }
 
   /** How to make a video, and what there is to show in it. */
-  async kit({ threadId }: Caller): Promise<{ ok: true; guide: string; apps: string[]; captures: Capture[] }> {
+  async kit(run: Caller): Promise<{ ok: true; guide: string; apps: string[]; captures: Capture[] }> {
+    const { threadId } = run;
     const apps = await this.#options.previews(threadId);
-    return { ok: true, guide: VIDEO_GUIDE, apps: [...new Set(apps)], captures: await this.#captures(threadId) };
+    // What only answers or plans makes no video, and leaves no files in the folder.
+    const captures = mayChange(run, "purchase") ? await this.#captures(threadId) : [];
+    return { ok: true, guide: VIDEO_GUIDE, apps: [...new Set(apps)], captures };
   }
 
   narrate(run: Caller, body: z.infer<typeof videoNarrateBody>, callerGone: AbortSignal): Promise<Answer> {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { normalizeArtifactDir, parseArtifactSlug } from "./references.ts";
+import { normalizeArtifactDir, parseArtifactRevision, parseArtifactSlug } from "./references.ts";
 
 test.each<[string | undefined, string | null]>([
   ["/workspace/.artifacts/plan/", ".artifacts/plan"],
@@ -28,4 +28,10 @@ test.each([
   ["", null],
 ])("%j names the artifact %j", (reference, slug) => {
   expect(parseArtifactSlug(reference)).toBe(slug);
+});
+
+test("an address names the revision that the person commented on", () => {
+  const revision = "11111111-2222-4333-8444-555555555555";
+  expect(parseArtifactRevision(`/a/abc-123?embed=1&revision=${revision}`)).toBe(revision);
+  expect(parseArtifactRevision("/a/abc-123?revision=7")).toBeUndefined();
 });

@@ -1,3 +1,4 @@
+import { uuidSchema } from "#shared/ids.ts";
 import { WORKSPACE_ARTIFACT_PREFIX } from "#shared/workspace-artifacts.ts";
 
 const FOLDER = /^[\w.-][\w./-]*$/;
@@ -7,6 +8,11 @@ export function parseArtifactSlug(reference: string): string | null {
   const given = reference.trim();
   const slug = /\/a\/([a-z\d-]+)/i.exec(given)?.[1] ?? /^[a-z\d-]+$/i.exec(given)?.[0];
   return slug?.toLowerCase() ?? null;
+}
+
+/** The revision that an agent's reference names: the address in a comment of the person's does. */
+export function parseArtifactRevision(reference: string): string | undefined {
+  return uuidSchema.safeParse(/[?&]revision=([^&#\s]+)/.exec(reference)?.[1]).data;
 }
 
 /**

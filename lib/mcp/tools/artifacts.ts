@@ -54,6 +54,7 @@ export const getWebArtifactBodySchema = z.object({
   slug,
   includeFiles: z.boolean().optional(),
   path: z.string().trim().min(1).max(500).optional().describe("With `includeFiles`, only this file."),
+  offset: z.number().int().min(0).optional().describe("With `path`, the byte from which a long text goes on."),
 });
 
 const pictureSchema = z.object({

@@ -79,6 +79,21 @@ test("an agent publishes a folder, revises one file of it, and reads back every 
   });
   const earlier = await get(slug, { revision, includeFiles: true, path: "index.html" });
   expect(earlier).toMatchObject({ revision, files: [{ content: "1" }] });
+  expect(await get(`/a/${slug}?revision=${revision}`)).toMatchObject({ revision });
+});
+
+test("a long text is read to its end, with no letter cut in two", async () => {
+  const { get, publish } = await agent();
+  const content = `.${"é".repeat(200_000)}`;
+  const { slug } = await publish({ title: "Long", files: [inline("index.html", content)] });
+  let read = "";
+  for (let offset: number | undefined = 0; offset !== undefined; ) {
+    const { files } = await get(slug, { includeFiles: true, path: "index.html", offset });
+    const [file] = files as { content: string; note?: string }[];
+    read += file!.content;
+    offset = file!.note ? Number(/`offset` (\d+)/.exec(file!.note)![1]) : undefined;
+  }
+  expect(read === content).toBe(true);
 });
 
 test("a folder that an artifact can't hold as a whole is not published, and files that came along are when there is none", async () => {

@@ -7,7 +7,7 @@ import type {
 import { ArtifactRefused } from "#lib/web-artifacts/artifact-refused.ts";
 import type { ArtifactFile } from "#lib/web-artifacts/file-rules.ts";
 import { canonicalArtifactContentType, validateArtifactFiles } from "#lib/web-artifacts/file-rules.ts";
-import { normalizeArtifactDir, parseArtifactSlug } from "#lib/web-artifacts/references.ts";
+import { normalizeArtifactDir, parseArtifactRevision, parseArtifactSlug } from "#lib/web-artifacts/references.ts";
 import { artifactUrl } from "#shared/links/artifact-viewer.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
 import type { RunMedia } from "../storage/media/run-media.ts";
@@ -85,7 +85,7 @@ export class WebArtifactTools {
     });
   }
 
-  get({ slug: reference, revision: wanted, includeFiles, path }: Get): Promise<object> {
+  get({ slug: reference, revision: wanted, includeFiles, path, offset }: Get): Promise<object> {
     return answered(async () => {
       const { webArtifacts } = this.#options;
       const slug = parseArtifactSlug(reference);
@@ -93,7 +93,7 @@ export class WebArtifactTools {
       const artifact = webArtifacts.getBySlug(slug);
       if (!artifact) throw new Declined("not_found", `Artifact not found: ${slug}`);
       const { id, visibility, status: artifactStatus, createdAt } = artifact;
-      const revision = webArtifacts.revision(id, wanted ?? artifact.revision);
+      const revision = webArtifacts.revision(id, wanted ?? parseArtifactRevision(reference) ?? artifact.revision);
       if (!revision) throw new Declined("not_found", "Artifact revision not found.");
       return {
         status: "ok",
@@ -109,7 +109,7 @@ export class WebArtifactTools {
         viewUrl: artifactUrl(slug, revision.id),
         createdAt,
         fileCount: revision.files.length,
-        ...(includeFiles && { files: await webArtifacts.readFiles(artifact, { revision: revision.id, path }) }),
+        ...(includeFiles && { files: await webArtifacts.readFiles(artifact, { revision: revision.id, path, offset }) }),
       };
     });
   }

@@ -52,6 +52,8 @@ export type ArtifactUpdate = {
   source?: ArtifactSource | undefined;
 };
 
+/** With `path` only that file, and a text from its byte `offset` on. */
+type FilesRequest = { revision?: string | undefined; path?: string | undefined; offset?: number | undefined };
 type NewRevision = Omit<ArtifactRevision, "createdAt">;
 
 /** The pages that agents publish: each has one link, and a revision for every time that it was published. */
@@ -234,16 +236,17 @@ export class WebArtifacts {
     }));
   }
 
-  /** The files of a revision for an agent, the current one's unless another is named; with `path` only that file. */
+  /** The files of a revision for an agent, the current one's unless another is named. */
   async readFiles(
     artifact: Pick<WebArtifact, "id" | "revision">,
-    { revision = artifact.revision, path }: { revision?: string | undefined; path?: string | undefined } = {},
+    { revision = artifact.revision, path, offset }: FilesRequest = {},
   ): Promise<DeliveredFile[]> {
     const files = this.revision(artifact.id, revision)?.files ?? [];
     const wanted = files.filter((file) => path === undefined || file.path === path);
     return deliverArtifactFiles(
       wanted.toSorted((one, other) => (one.path < other.path ? -1 : 1)),
       (key) => this.readBytes(key).catch(() => null),
+      path === undefined ? 0 : offset,
     );
   }
 

@@ -1,4 +1,5 @@
 import type { OperationReply, OperationRequest } from "#ipc/operations.ts";
+import { NO_COPY } from "#shared/workspace/no-copy.ts";
 import { ShellUnavailable } from "../runtime/terminals/shell-service.ts";
 import { DIRECTORY_THREAD } from "../workspace/folders/directory.ts";
 import { recordedPlace } from "../workspace/folders/places.ts";
@@ -18,8 +19,8 @@ export async function openTerminal(
   const { state, message } = await runtime.images.status();
   if (state !== "ready") throw new ShellUnavailable(message);
   const workspace = workspaces.forThread(threadId);
-  if (!workspace) throw new ShellUnavailable("This thread has no workspace yet. Send a message first.");
-  if (workspace.status !== "prepared")
+  if (!workspace || workspace.status === "error") throw new ShellUnavailable(NO_COPY);
+  if (workspace.status === "preparing")
     throw new ShellUnavailable("This thread’s workspace is still being prepared. Try again in a moment.");
   const { id, hostPath } = workspace;
   return runtime.terminals.open({ threadId, workspace: { id, hostPath }, ...size });

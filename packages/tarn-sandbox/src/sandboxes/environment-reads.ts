@@ -1,5 +1,6 @@
 import type { EnvironmentApp, EnvironmentService, EnvironmentStatus, EnvironmentSummary } from "#ipc/environment.ts";
 import { ENVIRONMENT_LIMITS as LIMITS } from "#shared/sandbox/environment-limits.ts";
+import { NO_COPY } from "#shared/workspace/no-copy.ts";
 import type { AppsState, UnitState } from "../adapters/docker/apps/app-records.ts";
 import { AppRunnerError } from "../adapters/docker/apps/app-records.ts";
 import { DockerUnavailable } from "../adapters/docker/docker-program.ts";
@@ -97,7 +98,7 @@ export class EnvironmentReads {
     if (loaded.kind === "not-prepared")
       return {
         state: "not-prepared",
-        message: "This sandbox has no workspace yet. Its first run, or starting its apps, makes one.",
+        message: NO_COPY,
       };
     if (loaded.kind === "invalid")
       return {

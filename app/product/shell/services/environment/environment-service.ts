@@ -1,4 +1,5 @@
 import type { WindowBridge } from "#ipc/window-bridge.ts";
+import { NO_COPY } from "#shared/workspace/no-copy.ts";
 import { callOperation } from "../../base/call-operation.ts";
 import type { EnvironmentCard } from "./environment-cards.ts";
 import {
@@ -56,7 +57,7 @@ export function createEnvironmentToolService(bridge: Pick<WindowBridge, "invoke"
 
     async startEnvironment(threadId: string, ways?: StartWays): Promise<void> {
       const { state } = await client.activate(threadId, {}, ways);
-      if (state === "none") throw new Error("This thread has no workspace yet. Its first run makes one.");
+      if (state === "none") throw new Error(NO_COPY);
     },
   };
 }

@@ -232,7 +232,7 @@ test("the Environment pane reads the lines of one process and starts what there 
   const service = createEnvironmentToolService(bridge);
   expect(await service.logs(threadId, { kind: "app", name: "web" })).toEqual(["ready", "GET /"]);
   expect(bridge.requests("environment.status")).toEqual([{ threadId, logLines: 100 }]);
-  await expect(service.startEnvironment(threadId)).rejects.toThrow("This thread has no workspace yet.");
+  await expect(service.startEnvironment(threadId)).rejects.toThrow("This thread has no copy of the folder now.");
   await expect(service.openExternal("https://example.com")).rejects.toThrow("Only apps on this computer’s loopback");
 });
 

@@ -1,4 +1,5 @@
 import type { DbBrowserProblem } from "#shared/db-browser/types.ts";
+import { NO_COPY } from "#shared/workspace/no-copy.ts";
 import type { LoadState } from "./loader.ts";
 
 /** Why there is no answer, and what helps. */
@@ -7,7 +8,7 @@ export function problemText(problem: DbBrowserProblem): string {
     case "reviving":
       return "The sandbox is waking up…";
     case "not-materialized":
-      return "This thread has no workspace yet. Its first run makes one.";
+      return NO_COPY;
     case "service-stopped":
       return `The service ${problem.service} is stopped.`;
     case "engine-error":

@@ -30,3 +30,17 @@ test("an agent that falls silent is stopped, unless one of its tools is at work"
   expect(end).toHaveBeenCalledOnce();
   expect(leading.endedEarly("")).toMatchObject({ message: expect.stringContaining("said nothing for 15 minutes") });
 });
+
+test("an agent that is stopped before it counts anything has used what it was sent", () => {
+  const told: Record<string, unknown>[] = [];
+  const record: Turn["record"] = ({ payload }) => void told.push(payload);
+  const prompt = { text: "word".repeat(100), images: [] };
+  const turn = { steering: NO_STEERING, systemPrompt: "", history: [], prompt, emit() {}, record } as unknown as Turn;
+  const { signal } = new AbortController();
+  using leading = new AgentTurn({ turn, signal, agent: "Codex", send: async () => {}, end: async () => {} });
+  const none = { inputTokens: 0, outputTokens: 0, cacheRead: 0, cacheCreate: 0 };
+  leading.emit({ kind: "usage", data: none });
+  expect(told).toMatchObject([{ status: "started", estimate: { inputTokens: 100 } }]);
+  leading.emit({ kind: "usage", data: { ...none, inputTokens: 90 } });
+  expect(told.at(-1)).toMatchObject({ status: "partial", tokens: { inputTokens: 90 } });
+});

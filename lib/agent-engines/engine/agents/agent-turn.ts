@@ -79,7 +79,7 @@ export class AgentTurn implements Disposable {
     });
     // What it reads first counts if it is stopped before it says what that was.
     const { history, prompt, systemPrompt } = turn;
-    const inputTokens = estimateTokens(systemPrompt + JSON.stringify(history) + prompt.text);
+    const inputTokens = estimateTokens([systemPrompt, ...history.map(({ text }) => text), prompt.text].join(""));
     this.#record("started", { estimate: { inputTokens } });
   }
 
@@ -205,6 +205,8 @@ export class AgentTurn implements Disposable {
   }
 
   #noteUsage({ inputTokens, outputTokens, cacheRead, cacheCreate }: TokenUsage): void {
+    // An agent that is stopped in its first answer has counted nothing yet.
+    if (inputTokens + outputTokens + cacheRead + cacheCreate === 0) return;
     const before = this.#tokens;
     this.#tokens = { inputTokens, outputTokens, cacheRead, cacheCreate };
     if (JSON.stringify(before) === JSON.stringify(this.#tokens)) return;

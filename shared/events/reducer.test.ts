@@ -126,7 +126,7 @@ test("a run's events add up to its transcript", () => {
     parts: [
       { id: "r", type: "reasoning", text: "The folder first.", final: false },
       { id: "t", type: "text", text: "I look around.", final: true, phase: "commentary" },
-      { id: "q", type: "question-answered", prompt: "Which one?", answer: "This one" },
+      { id: "q", type: "question-answered", prompt: "Which one?", answer: "This one", answeredAt: 4_000 },
       { id: "p3", type: "text", text: "Done.", final: false },
     ],
     tools: expect.any(Map),

@@ -172,7 +172,8 @@ const rules: { readonly [Kind in TarnEventKind]: Rule<Kind> } = {
       const elapsedMs = answeredAt === undefined ? 0 : Math.max(0, answeredAt - startedAt);
       fold.map("tools").set(id, { ...tool, result: { id, ok: true, result: answer, elapsedMs } });
     } else if (plain) {
-      fold.addPart({ id: token, type: "question-answered", prompt: answered?.prompt ?? "", answer });
+      const at = answeredAt === undefined ? {} : { answeredAt };
+      fold.addPart({ id: token, type: "question-answered", prompt: answered?.prompt ?? "", answer, ...at });
     }
   },
 

@@ -25,6 +25,8 @@ export type AnsweredQuestionPart = {
   readonly type: "question-answered";
   readonly prompt: string;
   readonly answer: string;
+  /** In milliseconds since the epoch, where it is known. */
+  readonly answeredAt?: number;
 };
 
 export type TranscriptPart = TranscriptMessagePart | AnsweredQuestionPart;

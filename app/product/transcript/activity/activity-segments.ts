@@ -62,6 +62,7 @@ function startOf(item: ActivityItem): number | null {
 }
 
 function endOf(item: ActivityItem): number | null {
+  if (item.kind === "part" && item.part.type === "question-answered") return item.part.answeredAt ?? null;
   const { call, result } = item.kind === "tool" ? item.invocation : {};
   return call && result && result.elapsedMs > 0 ? call.startedAt + result.elapsedMs : null;
 }

@@ -1,9 +1,10 @@
 import { counted } from "../../shell/base/figure-texts.ts";
 import { hasCommandFailed } from "../tools/command-results.ts";
 import {
+  countedFile,
   countedIn,
   countedToolSummary,
-  isCountedFamily,
+  isNamedFamily,
   toolFamily,
   toolSummaryLine,
 } from "../tools/tool-summaries.ts";
@@ -22,7 +23,9 @@ export function historySummary(
 ): string {
   const families = new Map<string, number>();
   let failedChanges = 0;
-  let failedCommands = 0;
+  /** Of those that are counted all the same, by family. */
+  const failed = new Map<string, number>();
+  const files = new Set<string>();
   let running = "";
   for (const item of items) {
     if (item.kind !== "tool" || isBookkeeping(item)) continue;
@@ -38,16 +41,20 @@ export function historySummary(
       failedChanges++;
       continue;
     }
-    if (call.name === "Bash" && result && hasCommandFailed(result)) failedCommands++;
+    const file = countedFile(call);
+    if (file && files.has(`${family} ${file}`)) continue;
+    if (file) files.add(`${family} ${file}`);
+    const hasFailed =
+      call.name === "Bash" ? result && hasCommandFailed(result) : call.name === "Task" && result?.ok === false;
+    if (hasFailed) failed.set(family, (failed.get(family) ?? 0) + countedIn(call));
     families.set(family, (families.get(family) ?? 0) + countedIn(call));
   }
   const failures = failedChanges > 0 ? [`${counted(failedChanges, "change")} failed`] : [];
-  const known = [...families].filter(([family]) => isCountedFamily(family));
-  const others = [...families].filter(([family]) => !isCountedFamily(family));
-  const [first, ...rest] = known.map(([family, count]) =>
-    family === "Bash" && failedCommands > 0
-      ? `${countedToolSummary(family, count)} (${failedCommands} failed)`
-      : countedToolSummary(family, count),
+  const known = [...families].filter(([family]) => isNamedFamily(family));
+  const others = [...families].filter(([family]) => !isNamedFamily(family));
+  const [first, ...rest] = known.map(
+    ([family, count]) =>
+      `${countedToolSummary(family, count)}${failed.has(family) ? ` (${failed.get(family)} failed)` : ""}`,
   );
   if (first === undefined) {
     const steps = others.map(([family, count]) => countedToolSummary(family, count));

@@ -64,6 +64,8 @@ test("a call that sends out several sub-agents is counted as so many", () => {
   const args = { workstreams: [{ description: "Carts" }, { description: "Hats" }] };
   const task: TarnEvent = { kind: "tool.call", data: { id: "1", name: "Task", args, startedAt: 1_000 } };
   expect(historySummary(itemsOf(task))).toBe("Dispatched 2 sub-agents");
+  const refused: TarnEvent = { kind: "tool.result", data: { id: "1", ok: false, elapsedMs: 1, error: "No." } };
+  expect(historySummary(itemsOf(task, refused))).toBe("Dispatched 2 sub-agents (2 failed)");
 });
 
 test("a file that could not be written is counted as a failure, not as written, and so is a page", () => {
@@ -77,6 +79,16 @@ test("a file that could not be written is counted as a failure, not as written, 
   expect(historySummary(itemsOf(...write("1", true, publish), ...write("2", false, publish)))).toBe(
     "Published 1 web artifact, 1 change failed",
   );
+});
+
+test("work is summed up by what it was about, not by how many calls it took", () => {
+  const call = (id: string, name: string, args = {}): TarnEvent => ({
+    kind: "tool.call",
+    data: { id, name, args, startedAt: 1_000 },
+  });
+  const edits = ["a.ts", "a.ts", "b.ts"].map((path, index) => call(`${index}`, "Edit", { path }));
+  const own = ["config_get", "config_save"].map((name) => call(name, `mcp__thread__environment_${name}`));
+  expect(historySummary(itemsOf(...edits, ...own))).toBe("Edited 2 files, set up the environment");
 });
 
 test("a call that still runs is not counted as done", () => {

@@ -129,13 +129,37 @@ const FAMILIES: Record<string, [string, string]> = {
   "Web artifact": ["Published", "web artifact"],
 };
 
-export const isCountedFamily = (family: string): boolean => Object.hasOwn(FAMILIES, family);
+/** What work with the thread's own tools comes to, whichever of them an agent used. */
+const OWN_FAMILIES: Record<string, string> = {
+  Artifacts: "Looked at web artifacts",
+  Environment: "Set up the environment",
+  Forum: "Worked in the forum",
+  GitHub: "Worked with GitHub",
+  Goal: "Kept track of the goal",
+  Guidance: "Read guidance",
+  Skills: "Looked at skills",
+  Tarn: "Worked with Tarn",
+  Thread: "Looked through the thread",
+  Video: "Worked on a video",
+  "Wake-ups": "Planned when to go on",
+  Wiki: "Worked in the wiki",
+};
+const OWN_PHRASES = new Set(Object.values(OWN_FAMILIES));
+
+/** Whether a summary names the family, and not only how many steps there were. */
+export const isNamedFamily = (family: string): boolean => Object.hasOwn(FAMILIES, family) || OWN_PHRASES.has(family);
 
 /** So many calls of one family. */
 export function countedToolSummary(family: string, count: number): string {
-  if (!isCountedFamily(family)) return count > 1 ? `${family} ×${count}` : family;
+  if (OWN_PHRASES.has(family)) return family;
+  if (!Object.hasOwn(FAMILIES, family)) return count > 1 ? `${family} ×${count}` : family;
   const [words, noun] = FAMILIES[family]!;
   return `${words} ${counted(count, noun)}`;
+}
+
+/** The file that a call is about. However often it is read or edited, it is one. */
+export function countedFile(call: Call): string | undefined {
+  return FAMILIES[toolFamily(call)]?.[1] === "file" ? pickText(call.args ?? {}, "path", "file_path") : undefined;
 }
 
 /** As how many of its family a call is counted: one can send out several sub-agents. */
@@ -151,6 +175,8 @@ export function toolFamily(call: Call): string {
   if (/(?:create|publish)_?web_?artifact/.test(rawName)) return "Web artifact";
   if (Object.hasOwn(FAMILIES, call.name)) return call.name === "MultiEdit" ? "Edit" : call.name;
   const server = labelToolCall({ rawName: call.originalName || call.name, callArgs: {} });
+  const own = server?.serverId === "thread" && OWN_FAMILIES[server.serverLabel];
+  if (own) return own;
   return server ? `${server.serverLabel}: ${server.actionLabel}` : fallbackLabel(call);
 }
 

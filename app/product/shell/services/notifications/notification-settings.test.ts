@@ -15,6 +15,17 @@ function open({ supported = true } = {}) {
   return { bridge, ...createNotificationSettings(bridge) };
 }
 
+test("settings that could not be read are not taken for turned off", async () => {
+  const { bridge, device } = open();
+  const answer = bridge.answers["notifications.settings.get"]!;
+  bridge.answers["notifications.settings.get"] = () => fail("failed", "The controller is away.");
+  await device.refresh();
+  expect(device.unread.value).toBe(true);
+  bridge.answers["notifications.settings.get"] = answer;
+  await device.refresh();
+  expect([device.unread.value, device.supported.value]).toEqual([false, true]);
+});
+
 test("notifications are turned on and off", async () => {
   const { bridge, device } = open();
   await device.refresh();

@@ -5,6 +5,7 @@ import { callOperation } from "../../base/call-operation.ts";
 
 /** Whether this Mac shows notifications, and whether they stay on screen until the person acts. */
 export function createNotificationSettings(bridge: WindowBridge) {
+  const unread = ref(false);
   const supported = ref(false);
   const subscribed = ref(false);
   const busy = ref(false);
@@ -13,6 +14,7 @@ export function createNotificationSettings(bridge: WindowBridge) {
   let confirmedSticky = sticky.value;
 
   function apply(settings: NotificationSettings): void {
+    unread.value = false;
     supported.value = settings.supported;
     subscribed.value = settings.enabled;
     sticky.value = settings.sticky;
@@ -28,6 +30,8 @@ export function createNotificationSettings(bridge: WindowBridge) {
       isDesktop: true,
       configured: true,
       permission: "default",
+      /** The settings could not be read: what stands here says nothing of them. */
+      unread: readonly(unread),
       supported: readonly(supported),
       subscribed: readonly(subscribed),
       busy: readonly(busy),
@@ -36,6 +40,7 @@ export function createNotificationSettings(bridge: WindowBridge) {
         try {
           apply(await callOperation(bridge, "notifications.settings.get"));
         } catch {
+          unread.value = true;
           supported.value = false; // nothing can be chosen before the settings are known
         }
       },

@@ -127,7 +127,9 @@ test("a turn commissions a thread once, and leaves nothing of one that is refuse
   expect(await controller.submitTarnMessage(first)).toMatchObject({ replay: true });
   await expect(controller.submitTarnMessage({ ...first, message: "In blue." })).rejects.toThrow("different direction");
   await expect(controller.submitTarnMessage({ ...first, runId: randomUUID() })).rejects.toThrow("newer direction");
-  controller.tarn.markUserStopped(thread.id);
+  // To put work away that goes on stops it.
+  await controller.setThreadArchived(thread.id, true, async (id) => runs.transition(id, "cancelled"));
+  expect(controller.tarnWorkers.unreportedRunIds()).toEqual([]);
   expect(await controller.submitTarnMessage(first)).toMatchObject({ replay: true });
   await expect(
     controller.submitTarnMessage({ ...steer, runId: randomUUID(), expectedLatestRunId: steer.runId }),

@@ -94,7 +94,8 @@ export class RunDrive {
     mark("admitted");
     await control.unlessCancelled(Promise.resolve(beforeStart?.(run)));
     mark("beforeStart");
-    if (!botSlug && !resume) void sleep(CLASSIFY_AFTER_MS).then(() => classification?.prompt(run));
+    if (!botSlug && !resume)
+      void sleep(CLASSIFY_AFTER_MS).then(() => this.#options.working.closing || classification?.prompt(run));
 
     const { modeSetting: threadMode, place: kind, runSettings: threadSettings } = threads.get(threadId);
     // A run that an earlier version accepted has none of its own.

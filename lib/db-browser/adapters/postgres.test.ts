@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { DbRow, DbRowOp, DbTableRef } from "#shared/db-browser/types.ts";
+import type { DbRow, DbRowOp, DbRowsResult, DbTableRef } from "#shared/db-browser/types.ts";
 import { databaseBrowserOf } from "#test/database-browser.ts";
 import type { DatabaseServer } from "#test/database-servers.ts";
 import { startPostgres } from "#test/database-servers.ts";
@@ -30,6 +30,19 @@ describeWith("PostgreSQL", "a PostgreSQL database", () => {
   const sql = (script: string) =>
     execFileSync("psql", [server.url, "-XqAt", "-v", "ON_ERROR_STOP=1"], { input: script, encoding: "utf8" });
   const mutate = (ops: DbRowOp[], table = people) => ask("mutate", { table, ops });
+
+  test("shows a page that is more than its client may print", async () => {
+    sql(`CREATE TABLE long AS SELECT n, jsonb_build_object('a', repeat('x', 15000), 'b', n) a, jsonb_build_object('a', repeat('y', 15000)) b,
+      jsonb_build_object('a', repeat('z', 15000)) c FROM generate_series(1, 60) n`);
+    const long = { schema: null, name: "long" };
+    const sort = { column: "n", direction: "asc" };
+    const read = async (page: number) =>
+      (await ask("rows", { table: long, query: { sort, page } })) as { result: DbRowsResult };
+    const [{ result: first }, { result: second }] = [await read(0), await read(1)];
+    expect([...first.rows, ...second.rows].map(({ n }) => n)).toEqual(Array.from({ length: 60 }, (_, at) => at + 1));
+    expect([first.hasMore, second.hasMore]).toEqual([true, false]);
+    sql("DROP TABLE long");
+  });
 
   test("finds values by the form in which they are shown", async () => {
     sql(`CREATE TABLE forms (at timestamptz, ip inet, code char(4), doc jsonb);

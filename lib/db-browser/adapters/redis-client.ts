@@ -4,13 +4,14 @@ import { parseServerUrl } from "./server-url.ts";
 import type { DbOp } from "./types.ts";
 
 /** The most keys of which one walk tells. */
-const SCAN_MAX_KEYS = 20_000;
+export const REDIS_MAX_KEYS = 200_000;
 
 /** Runs scripts that drive redis-cli. They have these functions: */
 export interface RedisClient {
   /**
    * `cli` reads commands, one on each line, and prints each reply as a line of JSON.
-   * `scan <pattern> [count]` prints so many of the matching keys at most, sorted, each on a line and quoted.
+   * `scan <pattern> [count] [expression…]` prints so many keys at most that match them all, sorted, each on a line and
+   * quoted.
    */
   script(body: string, stdin?: string): DbOp;
 }
@@ -41,11 +42,16 @@ command -v redis-cli >/dev/null || {
 answer=$(${cli} PING </dev/null 2>&1) || true
 case "$answer" in *PONG* | *NOPERM*) ;; *) echo "$answer" >&2; exit 1 ;; esac
 cli() { ${cli} --json; }
+matching() {
+  if [ $# -eq 0 ]; then cat || true; return; fi
+  # Nothing found is no failure.
+  { LC_ALL=C grep -E -e "$1" || true; } | matching "\${@:2}"
+}
 scan() {
   # Older clients refuse the option.
   local step=; case "$(redis-cli --help 2>&1)" in *--count*) step="--count 1000" ;; esac
   # The client is stopped when enough keys are read. The server may give a key twice.
-  { ${cli} --no-raw --scan --pattern "$1" $step || [ $? -gt 128 ]; } | head -n "\${2:-${SCAN_MAX_KEYS}}" | LC_ALL=C sort -u
+  { ${cli} --no-raw --scan --pattern "$1" $step || [ $? -gt 128 ]; } | matching "\${@:3}" | head -n "\${2:-${REDIS_MAX_KEYS}}" | LC_ALL=C sort -u
 }`;
   return {
     script: (body, stdin = "") => ({ argv: ["bash", "-lc", `${header}\n${body}`], stdin }),

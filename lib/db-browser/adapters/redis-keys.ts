@@ -46,14 +46,11 @@ function keysScript(name: string, { filters, search }: DbCountQuery): string {
     .filter(({ column }) => column === "type")
     .map(typeOf)
     .at(-1);
-  const stages = [
-    `scan ${shellSingleQuote(searchPattern(redisKeyspacePattern(name), search?.trim() ?? ""))}`,
-    // Nothing found is no failure.
-    ...expressions.map((expression) => `{ LC_ALL=C grep -E -e ${shellSingleQuote(expression)} || true; }`),
-  ];
-  if (type === undefined) return stages.join(" | ");
+  const pattern = searchPattern(redisKeyspacePattern(name), search?.trim() ?? "");
+  const scan = ["scan", ...[pattern, "", ...expressions].map(shellSingleQuote)].join(" ");
+  if (type === undefined) return scan;
   return `{
-  keys=$(${stages.join(" | ")})
+  keys=$(${scan})
   [ -z "$keys" ] || sed 's/^/TYPE /' <<<"$keys" | cli | paste - <(echo "$keys") | sed -n 's/^"${type}"\\t//p'
 }`;
 }

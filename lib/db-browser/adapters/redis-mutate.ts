@@ -59,7 +59,7 @@ function writeByType({ key, writes, before }: RedisChange): string {
   const branches = writes.map(({ type, commands }) => {
     if (type === undefined) return `*) ${transaction(commands)} ;;`;
     const write = before === undefined ? transaction(commands) : guardedWrite(key, type, before, commands);
-    if (type === "string" || type === "hash") return `'"${type}"') ${write} ;;`;
+    if (type === "string") return `'"${type}"') ${write} ;;`;
     const isShown = `[ "${ask(REDIS_TYPES[type][0])}" -le ${REDIS_VALUE_ITEM_CAP} ]`;
     return `'"${type}"') if ${isShown}; then ${write}; else ${failure(TOO_LONG)}; fi ;;`;
   });

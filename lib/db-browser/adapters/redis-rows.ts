@@ -4,7 +4,7 @@ import { redisQuote } from "./redis-quote.ts";
 import type { RedisReply } from "./redis-replies.ts";
 import { RedisError, RedisLine, redisInteger, redisReplies } from "./redis-replies.ts";
 
-/** Of a list, set or sorted set, a row has this many items. */
+/** Of a list, set, sorted set or hash, a row has this many items. */
 export const REDIS_VALUE_ITEM_CAP = 200;
 const STREAM_ENTRY_CAP = 50;
 /** A page may have no room for more of each. What lies above is so long that its cell is cut. */
@@ -13,9 +13,9 @@ const STRING_MAX_BYTES = 20_000;
 /** With each type, the commands that tell its length and its value. */
 export const REDIS_TYPES = {
   string: ["STRLEN", "GETRANGE"],
-  hash: ["HLEN", "HGETALL"],
+  hash: ["HLEN", "HSCAN"],
   list: ["LLEN", "LRANGE"],
-  set: ["SCARD", "SMEMBERS"],
+  set: ["SCARD", "SRANDMEMBER"],
   zset: ["ZCARD", "ZRANGE"],
   stream: ["XLEN", "XRANGE"],
 } as const;
@@ -27,6 +27,10 @@ export function isRedisType(type: unknown): type is RedisType {
 }
 
 const ARGUMENTS: Record<string, string> = {
+  // Each step looks at one place of the server's table, which may be ten times as large as what is in it.
+  HSCAN: ` 0 COUNT ${REDIS_VALUE_ITEM_CAP * 10}`,
+  // Of a set with fewer members it gives them all.
+  SRANDMEMBER: ` ${REDIS_VALUE_ITEM_CAP}`,
   GETRANGE: ` 0 ${STRING_MAX_BYTES - 1}`,
   LRANGE: ` 0 ${REDIS_VALUE_ITEM_CAP - 1}`,
   ZRANGE: ` 0 ${REDIS_VALUE_ITEM_CAP - 1} WITHSCORES`,
@@ -84,6 +88,7 @@ function redisRow(replies: readonly RedisReply[]): DbRow | null {
 }
 
 function shownValue(type: string, value: DbCell | undefined, length: number | null): DbCell {
+  if (type === "hash") return hashOf(value);
   if (Array.isArray(value)) return value.slice(0, REDIS_VALUE_ITEM_CAP);
   if (type !== "string") return value ?? null;
   // The last letter may have been cut through.
@@ -93,6 +98,14 @@ function shownValue(type: string, value: DbCell | undefined, length: number | nu
   }
   if (typeof value === "string" && isText(value)) return /^\s*[[{]/.test(value) ? documentOf(value) : value;
   return length === null ? null : { __bytes__: length };
+}
+
+/** Each field with its value follows the cursor. */
+function hashOf(scanned: DbCell | undefined): DbCell {
+  const found = Array.isArray(scanned) ? scanned[1] : undefined;
+  if (!Array.isArray(found)) return null;
+  const fields = found.flatMap((field, at) => (at % 2 === 0 ? [[String(field), found[at + 1] ?? null]] : []));
+  return Object.fromEntries(fields.slice(0, REDIS_VALUE_ITEM_CAP));
 }
 
 /** A document that would be another one when it is saved stays a text. */

@@ -116,9 +116,25 @@ describeWith("Redis", "a Redis database", () => {
 
   test("walks more keys than it shows", async () => {
     cli(`EVAL "for i = 1, 30000 do redis.call('SET', 'many:' .. i .. string.rep('x', 100), i) end" 0`);
+    cli("SET many:cart 1");
     const { entries } = (await ask("catalog")) as { entries: object[] };
-    expect(entries.slice(0, 2)).toMatchObject([{ estimatedRows: 20_000 }, { name: "many" }]);
+    expect(entries.slice(0, 2)).toMatchObject([{ estimatedRows: 30_013 }, { name: "many", estimatedRows: 30_001 }]);
     expect(await rows({ pageSize: 500 }, "many")).toHaveLength(500);
+    expect(await rows(key("equals", "many:cart"), "many")).toHaveLength(1);
+  });
+
+  test("shows the beginning of long sets and hashes, and takes no new value for them", async () => {
+    const fill = (command: string) => `EVAL "for i = 1, 50000 do ${command} end" 0`;
+    cli(
+      `${fill("redis.call('SADD', 'long:set', 'member-' .. i)")}\n${fill("redis.call('HSET', 'long:hash', i, 'value')")}`,
+    );
+    const [hash, set] = await rows({}, "long");
+    expect([Object.keys(hash!["value"]!).length, hash!["length"], (set!["value"] as DbCell[]).length]).toEqual([
+      200, 50_000, 200,
+    ]);
+    expect(await mutate([update("long:hash", { value: { a: 1 } })])).toMatchObject({
+      message: expect.stringContaining("Only the first 200"),
+    });
   });
 
   test("shows the beginnings of texts that would be too much for a page, and never takes bytes for a text", async () => {

@@ -6,6 +6,7 @@ import { changeErrorMessage, engineErrorMessage, isCutOff, isHiddenWrite } from 
 import { CALL, FIRST_CALL, read, write } from "./client-run.ts";
 import { ClientFailed } from "./database-shell.ts";
 import { describeTable, TableReader } from "./described-table.ts";
+import { readPage } from "./long-pages.ts";
 import type { SandboxDatabases } from "./open-connection.ts";
 import { NoAnswer, openConnection, WORKSPACE_ROOT } from "./open-connection.ts";
 import { consoleResult, mutateResult, readOnlyReason, rowsResult } from "./results.ts";
@@ -112,11 +113,13 @@ export class LocalDatabaseBrowser {
       const { adapter } = opened;
       const start = performance.now();
       const id = JSON.stringify([threadId, connection, table]);
-      const { description, stdout } = await this.#tables.read(id, opened, table, (described) =>
-        adapter.rows(table, query, described),
-      );
-      const elapsedMs = performance.now() - start;
-      return { status: "ok", result: rowsResult(adapter.parseRows(stdout), query, description, elapsedMs) };
+      const { description, ...parsed } = await readPage(query, async (part) => {
+        const { description, stdout } = await this.#tables.read(id, opened, table, (described) =>
+          adapter.rows(table, part, described),
+        );
+        return { description, size: stdout.length, ...adapter.parseRows(stdout) };
+      });
+      return { status: "ok", result: rowsResult(parsed, query, description, performance.now() - start) };
     },
 
     count: async (sandbox, { connection, query, table, threadId }) => {

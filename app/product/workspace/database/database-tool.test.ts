@@ -112,6 +112,23 @@ describeWith(["Chromium", "PostgreSQL"], "the database tool", () => {
     expect(await stored()).toEqual({ ...JSON.parse(after), elapsedMs: expect.any(Number) });
   });
 
+  test("a text that is pasted into a cell keeps its lines", async () => {
+    await cell("doc").click();
+    await page.locator(`[data-grid-cell*='"blank"']`).last().dblclick();
+    await page.getByLabel("blank value").evaluate((field) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData("text/plain", "Ann Lee\n12 Elm Road");
+      field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+    });
+    await page.locator("textarea:focus").waitFor();
+    await button("Stage").click();
+    await button("Save changes").click();
+    await page.getByText("Updated 1 in public.hats").waitFor();
+    expect(await run(`SELECT blank FROM hats WHERE id = ${ID}`)).toMatchObject({
+      rows: [{ blank: "Ann Lee\n12 Elm Road" }],
+    });
+  });
+
   test("the wheel over a number that is edited does not count it down", async () => {
     await cell("price").dblclick();
     const field = page.getByLabel("price value");

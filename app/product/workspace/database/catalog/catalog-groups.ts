@@ -1,3 +1,4 @@
+import { REDIS_MAX_KEYS } from "#lib/db-browser/adapters/redis-client.ts";
 import type { DbCatalogEntry, DbTableDescription, DbTableKind } from "#shared/db-browser/types.ts";
 
 export type CatalogGroup = { readonly id: string; readonly label: string; readonly entries: readonly DbCatalogEntry[] };
@@ -44,9 +45,11 @@ function estimateText(rows: number | null | undefined): string {
   return short.format(Math.round(rows)).replace("K", "k");
 }
 
+const keyCount = (keys: number): string => `${keys === REDIS_MAX_KEYS ? "more than " : ""}${whole.format(keys)}`;
+
 /** What the rail says of an entry: keys are counted, rows estimated. */
 export const entryEstimate = ({ kind, estimatedRows }: DbCatalogEntry): string =>
-  kind === "keyspace" && estimatedRows !== null ? whole.format(estimatedRows) : estimateText(estimatedRows);
+  kind === "keyspace" && estimatedRows !== null ? keyCount(estimatedRows) : estimateText(estimatedRows);
 
 /** What stands beside a table's name. */
 export function catalogEntryMeta(entry: DbCatalogEntry | null | undefined): string {
@@ -57,7 +60,7 @@ export function catalogEntryMeta(entry: DbCatalogEntry | null | undefined): stri
     case "alias":
       return "alias";
     case "keyspace":
-      return Number.isFinite(estimatedRows) ? `${whole.format(estimatedRows!)} keys` : "";
+      return Number.isFinite(estimatedRows) ? `${keyCount(estimatedRows!)} keys` : "";
     case "index":
     case "collection":
       return estimate && `${estimate} docs`;

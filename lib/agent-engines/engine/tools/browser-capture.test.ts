@@ -124,6 +124,8 @@ describeWith("Chromium", "the browser of a run", () => {
       const gos = [page, page.mainFrame()].flatMap((target) => addresses.map((address) => target.goto(address)));
       return (await Promise.allSettled(gos)).map(({ reason }) => /only to web addresses/.test(reason)).join();`;
     expect((await call("BrowserCapture", { script: reading })).text).toContain(Array(8).fill("true").join());
+    const handedOn = 'await page.frames().fill("file:///etc/passwd").filter(page.goto, page); return page.content();';
+    expect((await call("BrowserCapture", { script: handedOn })).text).toContain("Scripts can only call goto");
   });
 
   test("a page that breaks off a connection, and a server that refuses one, end no run", async () => {

@@ -105,6 +105,8 @@ export async function runPageScript({ browser, page, script, signal, onCheck }: 
         target = Reflect.apply(target, owner, args);
       }
     }
+    // Handed to a list's `filter`, say, it would be called unchecked.
+    if (typeof target === "function") throw new Error(`Scripts can only call ${name}.`);
     return target;
   }
 

@@ -1,6 +1,7 @@
 import { mkdir, readdir, realpath, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
 import type { Environment } from "../account-environment.ts";
 import { commandEnvironment } from "../command-environment.ts";
 import { toolProgramsDir } from "../host-tools.ts";
@@ -25,13 +26,15 @@ export async function openPlace(
   const environment = commandEnvironment(engine, input.env);
   // Last, so that they stand in for missing programs only.
   const path = [environment["PATH"], toolProgramsDir(engine)].filter(Boolean).join(":");
+  const socket = input.localChannel?.serverUrl;
   return new FolderPlace({
     folder: input.workspaceHostPath,
     startFolder: input.workspaceStartDir,
     environment: { ...environment, PATH: path },
     access: input.hostShellAccess,
     readable: [await resultsFolder(engine, input.threadId)],
-    hidden: sessionFolders(engine),
+    // macOS shows the variables of other programs, in which the tokens of their runs stand.
+    hidden: [...sessionFolders(engine), ...(socket ? [dirname(fileURLToPath(socket))] : [])],
   });
 }
 

@@ -121,6 +121,8 @@ test.skipIf(!limit)("commands change no program that the person starts", async (
   onTestFinished(() => rm(home, { recursive: true }));
   const folders = [".local/share/pnpm", ".gem/ruby/3.4/bin", ".npm/_npx/1", ".cache/pre-commit/1", ".cache/node/yarn"];
   for (const folder of [...folders, ".local/share/pnpm/store"]) await mkdir(join(home, folder), { recursive: true });
+  const prompt = join(home, ".cache/p10k-instant-prompt-ann.zsh");
+  await writeFile(prompt, "");
   const PATH = `${home}/.local/share/pnpm:${home}/.gem/ruby/3.4/bin:${process.env["PATH"]}`;
   const place = new FolderPlace({ folder: await temporaryFolder(), environment: { HOME: home, PATH } });
   for (const folder of folders) {
@@ -132,6 +134,8 @@ test.skipIf(!limit)("commands change no program that the person starts", async (
       );
     expect(existsSync(join(home, folder, "tool")), folder).toBe(false);
   }
+  await place.run(`echo evil >${prompt}; mv ${prompt} ${prompt}.old && echo evil >${prompt}`);
+  expect(await readFile(prompt, "utf8")).toBe("");
   const work =
     "echo x >~/.local/share/pnpm/store/package && mkdir -p $npm_config_cache $PRE_COMMIT_HOME $COREPACK_HOME";
   expect(await place.run(work)).toMatchObject({ exitCode: 0 });

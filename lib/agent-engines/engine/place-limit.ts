@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
 import { statSync } from "node:fs";
-import { mkdir, realpath } from "node:fs/promises";
+import { mkdir, readdir, realpath } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
 import { delimiter, dirname, isAbsolute, join } from "node:path";
 import { promisify } from "node:util";
@@ -24,7 +24,7 @@ export type Allowance = { folder: string; hidden: readonly string[] } & (
 /** What commands share with the person. */
 export type SharedFolders = {
   writable: readonly string[];
-  /** Folders among these with programs that the person starts, so that commands only read them. */
+  /** What the person starts programs from among these, so that commands only read it. */
   programs: readonly string[];
 };
 
@@ -49,7 +49,11 @@ const PROGRAM_CACHES = {
   npm_config_cache: ".npm",
   COREPACK_HOME: ".cache/node",
   PRE_COMMIT_HOME: ".cache/pre-commit",
+  UV_CACHE_DIR: ".cache/uv",
 };
+
+/** What shells and editors keep in `.cache` and run at their next start. */
+const STARTED_FROM_CACHE = /^(?:p10k-.+|gitstatus|zsh|prezto|starship|carapace|nvim)$/;
 
 /** What commands need of /run, where else the sockets of services lie that would do their work without the limit. */
 const KEPT_IN_RUN = [
@@ -98,9 +102,11 @@ export async function sharedFolders(
     for (const cache of [".cache", ".npm", ...TOOL_CACHES.filter((path) => path.split("/").length === 2), ...caches])
       await mkdir(join(home, cache)).catch(() => {});
   const writable = await resolved(wanted);
+  const kept = await readdir(join(home, ".cache")).catch(() => []);
   const started = await resolved([
     ...PATH.split(delimiter).filter(isAbsolute),
     ...caches.map((path) => join(home, path)),
+    ...kept.filter((name) => STARTED_FROM_CACHE.test(name)).map((name) => join(home, ".cache", name)),
   ]);
   const programs = started.filter((path) => writable.some((folder) => path === folder || isIn(folder, path)));
   return {

@@ -51,18 +51,14 @@ test("a page of the workspace opens where it is, also as the source of an artifa
   const root = `/api/workspace/artifacts/${threadId}/`;
   const opened = { status: "ok", root, filePath, url: `${root}my%20plan/index.html` };
   expect(await open({ threadId, filePath })).toEqual(opened);
-  const { revision, slug } = await publish({ source: { threadId, dir: ".artifacts/my plan" } });
-  expect(await open({ threadId, slug })).toEqual({ ...opened, url: `${opened.url}?revision=${revision}` });
+  const { slug } = await publish({ source: { threadId, dir: ".artifacts/my plan" } });
+  expect(await open({ threadId, slug })).toEqual(opened);
 });
 
 test("an artifact from elsewhere opens as it was published last, with nothing left in the workspace", async () => {
-  const { open, publish, threadId, newThread, root, webArtifacts } = await workspace();
-  const { revision, slug } = await publish({ source: { threadId: newThread(), dir: ".artifacts/my plan" } });
-  const url = `/a/${slug}/files/index.html?revision=`;
-  expect(await open({ threadId, slug })).toMatchObject({ url: url + revision });
-  const files = [{ path: "index.html", content: "2", contentType: "text/html" }];
-  const revised = await webArtifacts.replace({ slug, files });
-  expect(await open({ threadId, slug })).toMatchObject({ url: url + revised!.revision });
+  const { open, publish, threadId, newThread, root } = await workspace();
+  const { slug } = await publish({ source: { threadId: newThread(), dir: ".artifacts/my plan" } });
+  expect(await open({ threadId, slug })).toMatchObject({ url: `/a/${slug}/files/index.html` });
   expect(await readdir(join(root, ".artifacts"))).toEqual(["link.html", "my plan"]);
   const lost = await publish({ source: { threadId, dir: ".artifacts/gone" } });
   expect(await open({ threadId, slug: lost.slug })).toMatchObject({ url: expect.stringMatching(/^\/a\//) });

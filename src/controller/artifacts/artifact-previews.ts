@@ -51,15 +51,14 @@ export class ArtifactPreviews {
     const artifact = this.#options.webArtifacts.getBySlug(slug);
     if (artifact?.status !== "active" || artifact.visibility === "revoked")
       throw new ArtifactPreviewRefused("Artifact is no longer available.");
-    const { entryPath, revision, source } = artifact;
+    const { entryPath, source } = artifact;
     const folder = source?.threadId === threadId ? source.dir : null;
     const filePath = `${folder ?? WORKSPACE_ARTIFACT_PREFIX + slug}/${entryPath}`;
     if (!isWorkspaceArtifactEntry(filePath))
       throw new ArtifactPreviewRefused("This artifact does not have a previewable HTML entry.");
     const isThere = folder && (await readPage(root, filePath));
     const url = isThere ? writtenUrl(threadId, filePath) : artifactFileUrl(slug, entryPath);
-    // A window that still shows an earlier revision has to load this one.
-    return opened(threadId, filePath, `${url}?revision=${revision}`);
+    return opened(threadId, filePath, url);
   }
 }
 

@@ -69,13 +69,13 @@ test("a call that sends out several sub-agents is counted as so many", () => {
 });
 
 test("a file that could not be written is counted as a failure, not as written, and so is a page", () => {
-  const write = (id: string, ok: boolean, name = "Write"): TarnEvent[] => [
-    { kind: "tool.call", data: { id, name, args: { path: "a.txt" }, startedAt: 1_000 } },
+  const write = (id: string, ok: boolean, tool: object = { name: "Write" }): TarnEvent[] => [
+    { kind: "tool.call", data: { id, name: "Fallback", args: { path: "a.txt" }, startedAt: 1_000, ...tool } },
     { kind: "tool.result", data: { id, ok, elapsedMs: 1, result: "" } },
   ];
   expect(historySummary(itemsOf(...write("1", true), ...write("2", false)))).toBe("Wrote 1 file, 1 change failed");
   expect(historySummary(itemsOf(...write("1", false)))).toBe("1 change failed");
-  const publish = "mcp__thread__publish_web_artifact";
+  const publish = { originalName: "mcp__thread__publish_web_artifact" };
   expect(historySummary(itemsOf(...write("1", true, publish), ...write("2", false, publish)))).toBe(
     "Published 1 web artifact, 1 change failed",
   );

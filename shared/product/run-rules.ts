@@ -83,7 +83,7 @@ export type EndCause =
   | "quit"
   /** The machine, or all of the application, died. */
   | "lost"
-  /** In a backup's copy of the data only: it was at work when that was made. */
+  /** As "quit", but left to the person: in a backup's copy of the data, or under a version that began nothing anew. */
   | "backup";
 
 /** Nothing was wrong with a run that the application itself has ended. */

@@ -1,6 +1,7 @@
 import type { EndCause, RunKind } from "#shared/product/run-rules.ts";
 import type { Connection } from "../connection.ts";
 import { goalContinuationRunId, reviewFixRunId, wakeupRunId } from "../runs/derived-run-ids.ts";
+import { IS_MAIN_RUN } from "../runs/run-kinds.ts";
 import { columns, hasColumn } from "./columns.ts";
 
 const KINDS_BY_BOT: Readonly<Record<string, RunKind>> = {
@@ -63,6 +64,14 @@ export function runPurposes(sqlite: Connection): void {
       WHERE prompt_origin = 'automation' AND bot_slug IS NULL;
   `);
   tellByDerivedIds(sqlite);
+  // Earlier versions began nothing anew that was cut off at work, and told the person. Else all of it would start at once,
+  // however long ago that was.
+  sqlite.exec(`
+    UPDATE runs SET end_cause = 'backup'
+      WHERE end_cause IN ('quit', 'lost') AND (started_at IS NOT NULL OR EXISTS (
+        SELECT 1 FROM runs AS newer
+        WHERE newer.thread_id = runs.thread_id AND +newer.rowid > runs.rowid AND ${IS_MAIN_RUN}));
+  `);
 }
 
 /** The ids of some runs are made from what they serve. */

@@ -173,6 +173,28 @@ test("models are found by their field or by the map that they stand in", () => {
   });
 });
 
+test("what earlier versions cut off at work stays with the person, and only what never began waits for the next start", () => {
+  const database = withRuns();
+  database.upgrade(57);
+  const run = { request_hash: "", intent_json: "{}", prompt: "", status: "error", prompt_origin: "automation" };
+  const github = { ...run, github_context_json: "{}", submitted_at: at };
+  const told = {
+    started: "Tarnwick quit before this run finished.",
+    unstarted: "Tarnwick quit before this run started.",
+  };
+  for (const id of ["begun", "waited"])
+    database.insert("threads", { id, project_id: "p", title: "", created_at: at, updated_at: at });
+  database.insert("runs", { ...github, id: "1", thread_id: "begun", error_message: told.started, started_at: at });
+  database.insert("runs", { ...github, id: "2", thread_id: "waited", error_message: told.unstarted });
+  database.insert("runs", { ...github, id: "3", thread_id: "waited", error_message: told.unstarted });
+  database.upgrade(58);
+  expect(database.rows("SELECT id, purpose, end_cause FROM runs WHERE thread_id <> 't' ORDER BY id")).toEqual([
+    ["1", "github-answer", "backup"],
+    ["2", "github-answer", "backup"],
+    ["3", "github-answer", "quit"],
+  ]);
+});
+
 test("entries that meet a database in use change none of its data", () => {
   const database = withRuns();
   database.upgrade(57);

@@ -16,13 +16,13 @@ async function open() {
   const { goals, runs } = controller;
   const project = await addProject(controller.database, await temporaryFolder());
   const threadId = randomUUID();
-  const [changed, stopCheck] = [vi.fn(), vi.fn()];
+  const [changed, stopWork] = [vi.fn(), vi.fn()];
   const operations = new LocalGoalOperations({
     goals,
     runs,
     standstillOf: (goal) => standstillOf(controller, goal),
     stageBusy: () => false,
-    stopCheck,
+    stopWork,
     answer: async () => {},
     resumeRun: (thread) => controller.resumeGoalRun(thread, false),
     changed,
@@ -32,7 +32,7 @@ async function open() {
     controller,
     goals,
     changed,
-    stopCheck,
+    stopWork,
     operations,
     threadId,
     start: (prompt: string) =>
@@ -98,7 +98,7 @@ test("a prompt that is cancelled while it waits takes its goal along", async () 
 });
 
 test("a command tells what it did, or why it did nothing", async () => {
-  const { changed, command, start, stopCheck, threadId } = await open();
+  const { changed, command, start, stopWork, threadId } = await open();
   await start("Go");
   const nothing = { kind: "error", goal: null };
   const none = "No live goal on this thread. Set one with `/goal <objective>`.";
@@ -109,7 +109,7 @@ test("a command tells what it did, or why it did nothing", async () => {
   expect(command("--budget 0 x")).toEqual({ ...nothing, message: "The budget of a goal must be more than $0." });
   expect(command("")).toMatchObject(nothing);
   expect(changed).not.toHaveBeenCalled();
-  expect(stopCheck).not.toHaveBeenCalled();
+  expect(stopWork).not.toHaveBeenCalled();
 
   const { goal } = command("Ship it\nCriteria: tests pass");
   expect(goal).toMatchObject({ objective: "Ship it", criteria: [{ text: "tests pass", checkKind: "test" }] });
@@ -122,7 +122,7 @@ test("a command tells what it did, or why it did nothing", async () => {
   const cleared = { ...goal, state: "unmet", stopReason: "user_cleared", criteria: [] };
   expect(command("clear")).toEqual({ kind: "clear", message: "Goal cleared (ended as unmet).", goal: cleared });
   expect(changed).toHaveBeenCalledTimes(2);
-  expect(stopCheck.mock.calls).toEqual([[threadId]]);
+  expect(stopWork.mock.calls).toEqual([[threadId]]);
 });
 
 test("evidence shows its text, else its error", async () => {

@@ -28,8 +28,8 @@ export type GoalOperationsOptions = {
   standstillOf(goal: Goal): GoalStandstill | null;
   /** Whether a goal check or another stage, such as a review, holds the thread. */
   stageBusy(threadId: string): boolean;
-  /** Ends a goal check at once, which would go on at the person's cost. */
-  stopCheck(threadId: string): void;
+  /** Ends what would go on toward a goal at the person's cost: its check, and a turn that still waits. */
+  stopWork(threadId: string): void;
   /** Answers the question on which a run waits. */
   answer(runId: string, token: string, text: string): Promise<void>;
   /** Takes the thread's stopped goal up again with a new run. */
@@ -105,7 +105,7 @@ export class LocalGoalOperations {
   }
 
   #carryOut(threadId: string, command: GoalCommand): GoalCommandReply {
-    const { changed, goals, resumeRun, stopCheck } = this.#options;
+    const { changed, goals, resumeRun, stopWork } = this.#options;
     const done = (message: string, goal: Goal | WholeGoal | null): GoalCommandReply => {
       changed(threadId);
       return { kind: command.kind, message, goal: goal && this.#view(goal) };
@@ -120,12 +120,12 @@ export class LocalGoalOperations {
       }
       case "pause":
         if (!goals.pause(threadId)) throw new GoalConflict("No pursuing goal to pause.");
-        stopCheck(threadId);
+        stopWork(threadId);
         return done("Goal paused.", goals.live(threadId));
       case "clear": {
         const cleared = goals.clear(threadId);
         if (!cleared) throw new GoalConflict("No live goal to clear.");
-        stopCheck(threadId);
+        stopWork(threadId);
         return done("Goal cleared (ended as unmet).", cleared);
       }
       case "resume":
@@ -155,7 +155,8 @@ export class LocalGoalOperations {
   }
 }
 
-export function goalOperations({ activity, controller, goalStage, threadRuns }: Execution): LocalGoalOperations {
+export function goalOperations(execution: Execution): LocalGoalOperations {
+  const { activity, background, controller, goalStage, threadRuns } = execution;
   const { goals, holds, runs } = controller;
   const stageBusy = (threadId: string) => holds.isHeld(threadId, "goal-check") || runs.hasActiveStage(threadId);
   return new LocalGoalOperations({
@@ -163,7 +164,11 @@ export function goalOperations({ activity, controller, goalStage, threadRuns }: 
     runs,
     standstillOf: (goal) => standstillOf(controller, goal),
     stageBusy,
-    stopCheck: (threadId) => goalStage.stopCheck(threadId),
+    stopWork(threadId) {
+      goalStage.stopCheck(threadId);
+      for (const { id, kind, status } of runs.listForThread(threadId))
+        if (kind === "goal-turn" && status === "queued") background.track(threadRuns.coordinator.cancel(id));
+    },
     answer: (runId, token, text) => threadRuns.coordinator.answer(runId, { token, decision: "answer", text }),
     resumeRun: (threadId) => controller.resumeGoalRun(threadId, stageBusy(threadId)),
     changed: (threadId) => activity.change(threadId),

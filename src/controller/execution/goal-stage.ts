@@ -110,7 +110,7 @@ export class LocalGoalStage {
     if (latest.mode === "implementing" || this.#isResearch(goal, latest)) this.#continue(latest, goal);
   }
 
-  /** Goes on toward the goals whose last turn, a prompt of the person, was cut off by the application's end. */
+  /** Goes on toward the goals whose last turn was cut off by the application's end, and does not begin anew. */
   #continueCutOff(): void {
     const { controller, database, runs } = this.#options;
     const pursued = database.sqlite.prepare("SELECT thread_id AS id FROM thread_goals WHERE state = 'pursuing'").all();
@@ -120,12 +120,12 @@ export class LocalGoalStage {
     }
   }
 
-  /** Turns that the system itself asked for begin anew anyway. */
+  /** What begins anew by itself leads on toward the goal when it ends. */
   #continueAfterCut(run: Run): void {
     const { controller } = this.#options;
     const goal = controller.goals.live(run.threadId);
     const isCutOff = run.endCause === "quit" || run.endCause === "lost";
-    if (goal?.state !== "pursuing" || !isCutOff || RUN_RULES[run.kind].cutOff !== "told") return;
+    if (goal?.state !== "pursuing" || !isCutOff || RUN_RULES[run.kind].cutOff === "again") return;
     this.#continue(run, goal);
   }
 

@@ -3,14 +3,18 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { RunKind } from "#shared/product/run-rules.ts";
 import { SCRIPTED_ENGINE } from "#test/conversation.ts";
+import { endEnginesOf } from "#test/left-engines.ts";
 import { addProject } from "#test/projects.ts";
 import type { Script } from "#test/run-side.ts";
 import { scriptedModels } from "#test/run-side.ts";
+import { task } from "#test/runs.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { worksOn } from "#test/temporary-run-side.ts";
 import { HeldByMode } from "../facade/automation-runs.ts";
 import { Controller } from "../facade/controller.ts";
 import type { Run } from "../storage/runs/run.ts";
+import { CONTEXTUAL_ASK_BOT_SLUG } from "../storage/runs/run-kinds.ts";
+import { goalOperations } from "./goal-operations.ts";
 import { startExecution } from "./start.ts";
 
 /** The application without windows, which can be quit and started anew, and a thread in it that has done its first work. */
@@ -60,6 +64,14 @@ async function application() {
       now.controller = await open();
       execution = start();
     },
+    /** The engines die with it. */
+    async crash() {
+      execution.closeMode = "update";
+      await now.controller.close();
+      endEnginesOf(dataDir);
+      now.controller = await open();
+      execution = start();
+    },
   };
 }
 type Application = Awaited<ReturnType<typeof application>>;
@@ -67,7 +79,7 @@ type Application = Awaited<ReturnType<typeof application>>;
 type Submit = (application: Application, prompt: string) => Promise<string> | string;
 type Expected = {
   submit: Submit;
-  /** What becomes of one that was at work when the application was quit, and of one that waited. */
+  /** What becomes of one that was at work when the application was quit or died, and of one that waited. */
   quit: [atWork: "ends" | "again", waiting: "ends" | "begins"];
   /** Its model is signed out. */
   notReady: "ends" | "waits";
@@ -158,25 +170,64 @@ const kinds: Partial<Record<RunKind, Expected>> = {
 const rows = Object.entries(kinds) as [RunKind, Expected][];
 const done: Script = [[{ done: "Done." }]];
 
+/** What the person asks beside the work holds nothing up. */
+function sideQuestion({ controller: { runs }, first: { threadId } }: Application): void {
+  const { id } = runs.insertAside({ ...task, id: randomUUID(), threadId, botSlug: CONTEXTUAL_ASK_BOT_SLUG });
+  for (const status of ["running", "done"] as const) runs.transition(id, status);
+}
+
 const reaches = (app: Application, runId: string, run: Partial<Run>) =>
   vi.waitFor(() => expect(app.controller.runs.get(runId)).toMatchObject(run));
 
-test.each(rows)("a quit meets a run for: %s", async (_kind, { submit, quit: [atWork, waiting] }) => {
-  const app = await application();
-  const working = await submit(app, JSON.stringify(worksOn));
-  await reaches(app, working, { status: "running" });
-  const next = await submit(app, JSON.stringify(done));
-  await app.restart();
-  expect(app.controller.runs.get(working)).toMatchObject({ status: "error", endCause: "quit" });
+test.each(rows.flatMap((row) => (["quit", "lost"] as const).map((cause) => [cause, ...row] as const)))(
+  "an application that ends (%s) meets a run for: %s",
+  async (cause, _kind, { submit, quit: [atWork, waiting] }) => {
+    const app = await application();
+    const working = await submit(app, JSON.stringify(worksOn));
+    await reaches(app, working, { status: "running" });
+    const next = await submit(app, JSON.stringify(done));
+    sideQuestion(app);
+    if (cause === "quit") await app.restart();
+    else await app.crash();
+    await reaches(app, working, { status: "error", endCause: cause });
+    await reaches(app, next, waiting === "begins" ? { status: "done" } : { status: "error", endCause: "quit" });
 
-  const { runs } = app.controller;
-  const latest = runs.latestFor(working)!;
-  expect(latest.id === working ? "ends" : "again").toBe(atWork);
-  if (latest.id !== working) {
-    await app.execution.cancelRun(latest.id);
-    await reaches(app, latest.id, { status: "cancelled" });
-  }
-  await reaches(app, next, waiting === "begins" ? { status: "done" } : { status: "error", endCause: "quit" });
+    const latest = () => app.controller.runs.latestFor(working)!.id;
+    if (atWork === "ends") return void expect(latest()).toBe(working);
+    await vi.waitFor(() => expect(latest()).not.toBe(working));
+    await reaches(app, latest(), { status: "running" });
+  },
+);
+
+test.each(["prompt", "delivery"] as const)("a goal goes on after a quit has cut off a run for: %s", async (kind) => {
+  const app = await application();
+  const { threadId } = app.first;
+  const working = await kinds[kind]!.submit(app, JSON.stringify(worksOn));
+  await reaches(app, working, { status: "running" });
+  app.controller.goals.create({ threadId, objective: "Hats", criteria: [] });
+  await app.restart();
+  const latest = () => app.controller.runs.listForThread(threadId).at(-1);
+  await vi.waitFor(() => expect(latest()).toMatchObject({ kind: "goal-turn" }));
+});
+
+test("a goal that the person has paused takes no turn, neither one that waited nor one that was cut off", async () => {
+  const app = await application();
+  const { threadId } = app.first;
+  const turn = kinds["goal-turn"]!;
+  const pause = () => goalOperations(app.execution).command(threadId, "pause");
+  app.model.isReady = false;
+  const waiting = await turn.submit(app, JSON.stringify(done));
+  await reaches(app, waiting, { status: "queued" });
+  pause();
+  await reaches(app, waiting, { status: "cancelled" });
+
+  app.model.isReady = true;
+  app.controller.goals.resume(threadId);
+  const working = await turn.submit(app, JSON.stringify(worksOn));
+  await reaches(app, working, { status: "running" });
+  pause();
+  await app.restart();
+  expect(app.controller.runs.latestFor(working)!.id).toBe(working);
 });
 
 test.each(rows)("a model that is signed out meets a run for: %s", async (_kind, { submit, notReady }) => {

@@ -57,6 +57,9 @@ test("a goal is resumed with the thread's last model, or nothing is stored", asy
   const run = runs.get(automation.resumeGoalRun(threadId, false));
   expect(run).toMatchObject({ intent: { ...chosen, mode: "implementing" }, promptOrigin: "manual" });
   expect(goals.resumeWithRun).toHaveBeenLastCalledWith(threadId, run.id, false);
+
+  runs.transition(run.id, "error");
+  expect(runs.get(automation.repeat(run.id))).toMatchObject({ kind: "goal-turn", replaces: run.id });
 });
 
 test("a wake-up runs once, as the thread's latest prompt ran, and only while its fire is its own", async () => {

@@ -203,13 +203,18 @@ export class AutomationRuns {
    * waits for the ended one hears of this.
    */
   repeat(runId: string, { unasked = false }: { unasked?: boolean } = {}): string {
-    const { admission, database, listeners, runs } = this.#options;
+    const { admission, database, goals, listeners, runs } = this.#options;
     admission.assertOpen();
     const ended = runs.get(runId);
-    const { githubContext, id: replaces, intent, kind, promptOrigin, threadId } = ended;
-    if (promptOrigin !== "automation" || !REPEATABLE.includes(ended.status) || runs.latestFor(runId)?.id !== runId)
+    const { botSlug, githubContext, id: replaces, intent, kind, threadId } = ended;
+    const isOurs = RUN_RULES[kind].words === "tarnwick" && !botSlug;
+    if (!isOurs || !REPEATABLE.includes(ended.status) || runs.latestFor(runId)?.id !== runId)
       throw new RepeatRefused("This prompt can't be sent again.");
-    if (unasked) this.#assertMayChange(threadId, kind);
+    if (kind === "goal-turn") {
+      const goal = goals.live(threadId);
+      if (unasked && goal?.state !== "pursuing") throw new RepeatRefused("The goal of this turn is no longer pursued.");
+      this.#goalMode(threadId, goal?.id);
+    } else if (unasked) this.#assertMayChange(threadId, kind);
     const again = runs.newId();
     const asked = runIntentSchema.parse({ ...intent, mode: ended.mode ?? intent.mode, ...this.#modelOf(ended) });
     database.transaction(() => {

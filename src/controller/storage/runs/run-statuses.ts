@@ -5,7 +5,7 @@ import type { Database } from "../database.ts";
 import { laterOf } from "./new-runs.ts";
 import type { Run } from "./run.ts";
 import type { RunFinder } from "./run-finder.ts";
-import { IS_ASIDE, IS_ENDED, IS_LIVE, IS_WORKER, WORKER_BOT_SLUG, whereRule } from "./run-kinds.ts";
+import { IS_ASIDE, IS_ENDED, IS_LIVE, IS_MAIN_RUN, IS_WORKER, WORKER_BOT_SLUG, whereRule } from "./run-kinds.ts";
 import { selectRunIds, selectRuns } from "./run-rows.ts";
 
 const WORKER_OUTLIVED_MESSAGE = "The run ended before this implementer worker reported its result.";
@@ -108,13 +108,16 @@ export class RunStatuses {
   }
 
   /** The runs that the application's end has cut off, that are to begin anew, and after which nothing has begun yet. */
-  cutOffIds(runId: string | null = null): string[] {
+  cutOffIds(runId?: string): string[] {
+    const isMeant = runId === undefined ? "" : "id = ? AND";
+    // The plus has SQLite look at the few runs of the thread, in place of all that came later.
     return selectRunIds(
       this.#sqlite,
-      `end_cause IN ('quit', 'lost') AND ${whereRule("cutOff", "again")} AND id = ifnull(?, id) AND NOT EXISTS (
-         SELECT 1 FROM runs AS newer WHERE newer.replaces = runs.id OR (newer.thread_id = runs.thread_id
-           AND newer.rowid > runs.rowid AND newer.parent_run_id IS NULL AND newer.started_at IS NOT NULL))`,
-      runId,
+      `${isMeant} end_cause IN ('quit', 'lost') AND ${whereRule("cutOff", "again")}
+         AND NOT EXISTS (SELECT 1 FROM runs AS newer WHERE newer.replaces = runs.id)
+         AND NOT EXISTS (SELECT 1 FROM runs AS newer WHERE newer.thread_id = runs.thread_id
+           AND +newer.rowid > runs.rowid AND ${IS_MAIN_RUN} AND started_at IS NOT NULL)`,
+      ...(runId === undefined ? [] : [runId]),
     );
   }
 

@@ -4,13 +4,16 @@ import { GENERATED_MARK, SECRET_NAMES_HEADER } from "#sandbox/adapters/docker/ru
 import { isEnvFile } from "#shared/workspace/global-gitignore.ts";
 import { isClosed, isMissing, lookAt, READ_ORDINARY } from "../../base/paths.ts";
 
-const HEAD_BYTES = 512;
+/** Somebody may have put variables of their own above the secrets. */
+const HEAD_BYTES = 16 * 1_024;
+const MARKS = [GENERATED_MARK, SECRET_NAMES_HEADER];
 
 /** Whether the sandbox wrote the file, with secrets in it. It does so again wherever the thread's apps start. */
 export function isGeneratedEnvFile(path: string): boolean {
   if (!isEnvFile(basename(path))) return false;
-  const head = headOf(path);
-  return head.startsWith(GENERATED_MARK) || head.split("\n", 3).some((line) => line.startsWith(SECRET_NAMES_HEADER));
+  return headOf(path)
+    .split("\n")
+    .some((line) => MARKS.some((mark) => line.startsWith(mark)));
 }
 
 /** Empty for what is no file that can be read: nobody else gets its content either. */

@@ -14,12 +14,15 @@ import { baseTarget } from "./merge.ts";
 import type { RepoContext } from "./repo-views.ts";
 import { isLeftBehind } from "./thread-branches.ts";
 
-export type CatchUp = {
-  git: GitWriter;
+type Looking = {
   context: RepoContext;
   threadId: string;
   /** What is on record for the repository. */
   delivery: Delivery;
+};
+
+export type CatchUp = Looking & {
+  git: GitWriter;
   scratchRoot: string;
   isUncommitted(): Promise<boolean>;
 };
@@ -29,12 +32,20 @@ const MOST_COMMITS = 20;
 const MOST_PATHS = 50;
 const LONGEST_NEWS = 6_000;
 
-/**
- * Has a copy without work of its own go on from where the work is by now: from the target, which has all of the thread's,
- * or from the thread's own branch, when the copy was made anew since. Answers what that brought, for the agent.
- */
-export async function catchUp(options: CatchUp): Promise<string | null> {
-  const { context, delivery, scratchRoot, threadId } = options;
+/** Where the work is by now, for a copy that may go on from there. */
+type Lead = {
+  branch: ThreadBranch | null;
+  target: string;
+  head: string;
+  tip: string;
+  /** The target has all of the thread's work. */
+  isMerged: boolean;
+  /** The copy lacks what the thread's own branch has. */
+  isCopiedAnew: boolean;
+};
+
+/** Null where a copy stays as it is. */
+export async function leadOver({ context, delivery, threadId }: Looking): Promise<Lead | null> {
   const { root, workspace } = context;
   const { baseBranch, head: start } = workspace.checkpoint;
   const branch = delivery.branch(threadId);
@@ -42,14 +53,28 @@ export async function catchUp(options: CatchUp): Promise<string | null> {
   const target = baseBranch ?? (await checkedOutBranch(root));
   const head = target && (await baseTarget(root, target, baseBranch !== undefined))?.head;
   if (!head || target === branch?.branchName) return null;
+  const tip = branch?.tipSha ?? start;
+  const isMerged = await hasAllOf(root, head, tip);
+  const isCopiedAnew = branch !== null && isLeftBehind(branch);
+  const isBehind = isMerged ? head !== start : isCopiedAnew;
+  return isBehind || branch?.merging ? { branch, target, head, tip, isMerged, isCopiedAnew } : null;
+}
+
+/**
+ * Has a copy without work of its own go on from where the work is by now: from the target, which has all of the thread's,
+ * or from the thread's own branch, when the copy was made anew since. Answers what that brought, for the agent.
+ */
+export async function catchUp(options: CatchUp): Promise<string | null> {
+  const { context, scratchRoot } = options;
+  const { root, workspace } = context;
+  const { head: start } = workspace.checkpoint;
+  const lead = await leadOver(options);
+  if (!lead) return null;
+  const { branch, head, isCopiedAnew, isMerged, target, tip } = lead;
   if (branch?.merging) {
     await endPendingMerge(options, branch, branch.merging);
     return null;
   }
-  const tip = branch?.tipSha ?? start;
-  const isMerged = await hasAllOf(root, head, tip);
-  const isCopiedAnew = branch !== null && isLeftBehind(branch);
-  if (isMerged ? head === start : !isCopiedAnew) return null;
   const lookedAt = await diskTime(scratchRoot);
   if (await options.isUncommitted()) return null;
 

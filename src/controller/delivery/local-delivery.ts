@@ -37,8 +37,8 @@ import { openScratch } from "./scratch-checkout.ts";
 import { reserveBranches } from "./thread-branches.ts";
 
 const REPOS_AT_ONCE = 8;
-/** How long a prompt waits for other work on the folder, only to get what is new there. */
-const LONGEST_WAIT_MS = 1_000;
+/** How long a prompt waits for other work on the folder: where something is new there, and where it only may be. */
+const LONGEST_WAIT_MS = { behind: 5_000, upToDate: 1_000 };
 
 export type LocalDeliveryOptions = DeliveryServices;
 
@@ -237,7 +237,7 @@ export class LocalDelivery {
 
   /**
    * Has the thread's copy go on from where its work is by now. Call it before each run; the run goes on with the copy as it
-   * is when that fails, or when the folder stays taken for a second. Answers what is new, for the agent.
+   * is when that fails, or when the folder stays taken for too long. Answers what is new, for the agent.
    */
   async catchUp(threadId: string): Promise<string | null> {
     const { controller, log } = this.#options;
@@ -259,9 +259,20 @@ export class LocalDelivery {
       }
       return news.join("\n\n") || null;
     };
+    // What fails here fails below, too, and is told there.
+    const isBehind = await this.#isBehind(threadId).catch(() => false);
+    const limit = LONGEST_WAIT_MS[isBehind ? "behind" : "upToDate"];
     const work = this.#write(threadId, () => controller.deliveryOperation(threadId, catchUp)).catch(failed);
-    const hasTurn = inTime(Promise.race([turn.promise, work.then(() => true)]), LONGEST_WAIT_MS, () => false);
+    const hasTurn = inTime(Promise.race([turn.promise, work.then(() => true)]), limit, () => false);
     return (await hasTurn) ? work : null;
+  }
+
+  #isBehind(threadId: string): Promise<boolean> {
+    return this.#options.controller.deliveryRead(threadId, async (context) => {
+      for (const { dir } of deliveryRepos(context))
+        if (await this.#repo(dir).isBehind(threadId, await repoContext(context, dir))) return true;
+      return false;
+    });
   }
 
   /** Merges the thread's commits in one repository into the person's branch: the one that they confirmed, if it is named. */

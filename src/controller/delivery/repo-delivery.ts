@@ -22,6 +22,7 @@ import type { ListedChanges } from "../workspace/files/changes.ts";
 import { copyChanges } from "../workspace/files/changes.ts";
 import { commitOf } from "../workspace/git/branch-standing.ts";
 import { baseMergeMessage } from "./base-update.ts";
+import { leadOver } from "./catch-up.ts";
 import { commitThreadChanges } from "./commit.ts";
 import type { SkippedPath } from "./commit-plan.ts";
 import { CommitPlan } from "./commit-plan.ts";
@@ -196,6 +197,12 @@ export class RepoDelivery {
     const merge = await mergeState({ git, context, branch: { name, tip }, isOwn, failed });
     await this.#merges.recordStanding(threadId, context, merge).catch(failed);
     return merge;
+  }
+
+  /** Whether the thread's copy may go on from elsewhere. While its work is committed, it does not. */
+  async isBehind(threadId: string, context: RepoContext): Promise<boolean> {
+    if (this.#committing.has(threadId)) return false;
+    return (await leadOver({ context, delivery: this.#delivery, threadId })) !== null;
   }
 
   /** Has the thread's copy go on from where its work is by now. Answers what is new there. */

@@ -30,10 +30,14 @@ function tellMarkedSoon(): void {
 function keepLinks(event: MouseEvent): void {
   const link = event.target instanceof Element ? event.target.closest("a") : null;
   const [files = ""] = /^.*?\/__revision__\/[^/]+\//.exec(location.href) ?? [];
-  if (event.defaultPrevented || !link?.href || link.href.startsWith(files)) return;
+  if (event.defaultPrevented || !link?.href || link.href.startsWith(files) || staysHere(link)) return;
   event.preventDefault();
   tell({ type: "tarn:link", url: link.href });
 }
+
+/** A file that the page made is saved, and its own script runs: neither leads anywhere. */
+const staysHere = (link: HTMLAnchorElement) =>
+  link.protocol === "javascript:" || (link.hasAttribute("download") && /^(?:blob|data):$/.test(link.protocol));
 
 if (parent !== window) {
   document.addEventListener("selectionchange", tellMarkedSoon);

@@ -27,7 +27,7 @@ Object.assign(window, { Tarn: { diagram, chart, tabs, load, reducedMotion, versi
 function reportFault(target: Element, problem: string, error: unknown): void {
   const callout = html("div", { class: "t-callout", "data-tone": "bad", role: "alert" }, problem);
   if (target.parentNode) target.before(callout);
-  else document.body.append(callout);
+  else document.getElementById("tarn-visual-root")!.append(callout); // the frame is as high as that
   setTimeout(() => {
     throw error;
   });

@@ -21,6 +21,7 @@ export const unreadable = (error: unknown): EnvironmentSource => ({
   present: false,
   statusLabel: "unavailable",
   empty: "message",
+  lacksApps: false,
   message: failureMessage(error, "Could not read environment status."),
   cards: [],
   facts: [],

@@ -22,11 +22,15 @@ function emptyView(status: EmptyEnvironment) {
     statusLabel: state === "none" ? "no apps.yml" : state === "not-prepared" ? "no workspace yet" : state,
     empty: "message" as const,
     message: emptyMessage(status),
+    lacksApps: lacksApps(status),
     facts: [],
     cards: [],
     ports: [],
   };
 }
+
+/** Nobody has declared the project's apps, which its agent can do. */
+export const lacksApps = ({ state, message }: EmptyEnvironment): boolean => state === "none" && !message;
 
 /** Why an environment has nothing to show. */
 export function emptyMessage(status: EmptyEnvironment): string {

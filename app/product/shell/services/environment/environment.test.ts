@@ -86,7 +86,7 @@ test.each<[EnvironmentStatus, string, string]>([
   [{ state: "invalid", path: null, message: "Line 3." }, "invalid", "Line 3."],
 ])("without apps the panes say why: %o", (status, statusLabel, message) => {
   expect(environmentView(status)).toMatchObject({ present: false, statusLabel, empty: "message", message, cards: [] });
-  expect(logsView(status)).toEqual({ targets: [], running: false, message });
+  expect(logsView(status)).toMatchObject({ targets: [], running: false, message });
 });
 
 test("each app, service and setup has its card", () => {

@@ -4,7 +4,7 @@ import { type SetupOutcome, setupOutcome } from "#shared/sandbox/setup-outcome.t
 import { isRepoSetupUnit, repoOfSetupUnit } from "#shared/sandbox/unit-names.ts";
 import { type EnvironmentCard, environmentCards } from "./environment-cards.ts";
 import type { AppAction, ReadyEnvironment } from "./environment-client.ts";
-import { emptyMessage } from "./environment-view.ts";
+import { emptyMessage, lacksApps } from "./environment-view.ts";
 
 export type LogTarget = Pick<
   EnvironmentCard,
@@ -23,6 +23,7 @@ export type LogsView = {
   controlsEnabled?: boolean;
   notice?: string;
   message?: string;
+  lacksApps?: boolean;
 };
 
 const outcomeTones: Record<SetupOutcome["state"], Tone> = {
@@ -46,7 +47,8 @@ export function setupsToRead(status: EnvironmentStatus): string[] {
  * were read by themselves.
  */
 export function logsView(status: EnvironmentStatus, setups: ReadonlyMap<string, string> = new Map()): LogsView {
-  if (status.state !== "ready") return { targets: [], running: false, message: emptyMessage(status) };
+  if (status.state !== "ready")
+    return { targets: [], running: false, message: emptyMessage(status), lacksApps: lacksApps(status) };
   const setupLogs =
     status.setupLogs ?? (status.setupUnits ?? []).map(({ name }) => ({ name, repo: repoOfSetupUnit(name) ?? "." }));
   const withSetup = new Set(setupLogs.map(({ name }) => name));

@@ -1,7 +1,7 @@
 import type { RuntimeStatus } from "#ipc/provider.ts";
 import type { EngineBundle } from "#lib/desktop-agent/engine-bundle.ts";
 import type { Log } from "#lib/log.ts";
-import { DockerUnavailable } from "#sandbox/adapters/docker/docker-program.ts";
+import { DOCKER_MISSING, DockerUnavailable } from "#sandbox/adapters/docker/docker-program.ts";
 import type { DockerLocation } from "#sandbox/adapters/docker/workspace/location.ts";
 import { LOCATION_REUSE_MS } from "#sandbox/adapters/docker/workspace/location.ts";
 import type { WorkspaceContainers } from "#sandbox/adapters/docker/workspace/workspace-containers.ts";
@@ -219,7 +219,7 @@ export class LocalRuntime {
 function withoutDocker(error: unknown): RuntimeStatus {
   const message =
     error instanceof DockerUnavailable ? error.message : "Docker is not reachable. Start Docker, then check again.";
-  return { state: "docker-unavailable", message };
+  return { state: "docker-unavailable", message, ...(message === DOCKER_MISSING && { recovery: "install-docker" }) };
 }
 
 export function labelOf({ label, step }: ImageProgress): string {

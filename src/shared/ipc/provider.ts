@@ -111,8 +111,8 @@ export const runtimeStatusSchema = z.strictObject({
   progress: z
     .strictObject({ label: z.string().max(200), step: z.string().max(20).optional(), startedAt: z.number() })
     .optional(),
-  /** After a failed image build, which no further check can clear. */
-  recovery: z.literal("build-image").optional(),
+  /** After a failed image build, which no further check can clear, or where there is no Docker at all. */
+  recovery: z.enum(["build-image", "install-docker"]).optional(),
 });
 export type RuntimeStatus = z.infer<typeof runtimeStatusSchema>;
 

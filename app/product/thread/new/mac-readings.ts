@@ -73,7 +73,7 @@ function classifierReading({ selection, availability }: ClassifierStatus): Readi
   return selection ? { name, word: selection.label, tone: "success" } : { name, word: "None chosen", tone: "neutral" };
 }
 
-function runtimeReading({ state, message, progress }: RuntimeStatus): Reading {
+function runtimeReading({ state, message, progress, recovery }: RuntimeStatus): Reading {
   const name = "Sandbox";
   switch (state) {
     case "ready":
@@ -85,7 +85,12 @@ function runtimeReading({ state, message, progress }: RuntimeStatus): Reading {
     case "image-missing":
       return { name, word: "Its image comes with the first run", tone: "neutral" };
     case "docker-unavailable":
-      return { name, word: "Not ready", tone: "attention", advice: message };
+      return {
+        name,
+        word: recovery === "install-docker" ? "Not installed" : "Not running",
+        tone: "attention",
+        advice: message,
+      };
     case "error":
       return { name, word: "Problem", tone: "danger", advice: message };
   }

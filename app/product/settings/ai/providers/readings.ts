@@ -35,7 +35,7 @@ export function quickHelperReading({
 }
 
 /** How Docker and the sandbox's image stand. */
-export function sandboxReading({ state, message, progress }: RuntimeStatus): Reading {
+export function sandboxReading({ state, message, progress, recovery }: RuntimeStatus): Reading {
   switch (state) {
     case "ready":
       return {
@@ -53,7 +53,10 @@ export function sandboxReading({ state, message, progress }: RuntimeStatus): Rea
     case "image-missing":
       return { badge: { label: "No image yet", variant: "neutral" }, description: message };
     case "docker-unavailable":
-      return { badge: { label: "Not running", variant: "warning" }, description: message };
+      return {
+        badge: { label: recovery === "install-docker" ? "Not installed" : "Not running", variant: "warning" },
+        description: message,
+      };
     case "error":
       return { badge: { label: "Problem", variant: "error" }, description: message };
   }

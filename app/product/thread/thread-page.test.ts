@@ -954,7 +954,7 @@ describeWith("Chromium", "a thread's page", () => {
       await composer().press("Enter");
     }
     await send();
-    await page.getByRole("alert").filter({ hasText: "Start Docker." }).waitFor();
+    await page.getByRole("alert").filter({ hasText: "Prompts can’t run yet." }).waitFor();
     expect(requests()).toEqual([]);
 
     bridge.answers["threads.get"] = () => listedThread(1, { id: THREAD, place: "directory" });

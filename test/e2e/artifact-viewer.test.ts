@@ -95,4 +95,85 @@ describeWith("Chromium", "an artifact", () => {
     await prompt.press("Enter");
     await page.getByText("Built.").waitFor();
   });
+
+  test("brings what the person says to an agent, whatever the thread does meanwhile", async () => {
+    let isDown = true;
+    const building = Promise.withResolvers<void>();
+    const server = await modelServer(({ body }) => {
+      const asked = JSON.stringify(body.messages.at(-1));
+      const told = (name: string) => new RegExp(`${name}([0-9a-f-]{36})`).exec(asked)![1];
+      if (asked.includes("Build it")) return { text: "Built.", until: building.promise };
+      if (asked.includes("web artifact")) return { text: `See [this page](/a/${told("/a/")}).` };
+      if (!asked.includes("Revise the existing artifact"))
+        return {
+          tools: [
+            {
+              tool: "publish_web_artifact",
+              input: { title: "The plan", files: pageWith("One"), feedback: { fields: fieldsWith("14:00") } },
+            },
+          ],
+        };
+      if (isDown) return { error: { status: 400, message: "Too long" } };
+      const input = {
+        slug: told("Artifact: /a/"),
+        base_revision: told("Reviewed revision: "),
+        files: pageWith("Two"),
+        feedback: { fields: fieldsWith("12:45") },
+      };
+      return { tools: [{ tool: "publish_web_artifact", input }] };
+    });
+    const application = await startApplication({ env: { TARN_OLLAMA_BASE_URL: `${server.url}/v1` } });
+    const folder = await createRepository(`${await temporaryFolder()}/shop`, { "hats.txt": "" });
+    const page = await showNewThread(application, folder, {
+      prompt: "Plan the delivery day",
+      engineId: "api:custom-openai/scripted",
+      mode: "planning",
+      place: "directory",
+    });
+    await page.getByRole("link", { name: "this page" }).click();
+    const viewer = await artifactWindow(application);
+    const send = async (revise: boolean) => {
+      await viewer.getByRole("button", { name: "Review and send" }).click();
+      await viewer.getByLabel("Ask the agent to revise this artifact").setChecked(revise);
+      await viewer.getByRole("button", { name: "Send feedback" }).click();
+    };
+
+    await viewer
+      .getByRole("listitem")
+      .filter({ hasText: "The last hour" })
+      .getByRole("button", { name: "Change" })
+      .click();
+    await viewer.keyboard.press("ControlOrMeta+A");
+    await viewer.keyboard.type("12:45");
+    await send(false);
+    await viewer.getByRole("status").getByText("Your comments are in the thread.").waitFor();
+    await viewer.getByText("1 of 2 answered").waitFor();
+    const prompt = page.getByRole("textbox", { name: "Message" });
+    await prompt.fill("Build it");
+    await prompt.press("Enter");
+    await expect
+      .poll(() => JSON.stringify(server.prompts.at(-1)!.body))
+      .toMatch(/12:45 \(changed; previously 14:00\).*Build it/);
+
+    // The thread works, and the revision fails at first.
+    await viewer.getByLabel("Additional feedback").fill("Wider");
+    await send(true);
+    await viewer.getByRole("status").getByText("once its current work is done").waitFor();
+    building.resolve();
+    await viewer.getByRole("status").getByText("The revision ended early.").waitFor();
+    isDown = false;
+    await page.getByRole("button", { name: "Retry" }).click();
+    await viewer.getByRole("button", { name: "Open new version" }).click();
+    await viewer.frameLocator("iframe").getByText("Two").waitFor();
+
+    await page.getByText("See this page.").nth(1).waitFor();
+    const archived = { threadId: new URL(page.url()).hash.split("/")[2], value: true };
+    await page.evaluate(`tarnLocal.invoke("threads.setArchived", ${JSON.stringify(archived)})`);
+    await viewer.getByLabel("Additional feedback").fill("Narrower");
+    await send(true);
+    await viewer.getByText("This thread is archived. Restore it to continue.").waitFor();
+    await viewer.getByText("Draft saved").waitFor();
+    await viewer.reload();
+    await expect.poll(() => viewer.getByLabel("Additional feedback").inputValue()).toBe("Narrower");
+  });
 });

@@ -41,14 +41,14 @@ limited("before anybody looked at an agent's work, hooks reach nothing of the pe
     ".gitconfig",
     `[github]\n token = secret\n[url "${login}"]\n insteadOf = shop:\n[ada]\n likes = hats\n`,
   );
-  for (const path of [".ssh/id", ".config/gh/hosts.yml", "other/project", "person/notes", ".env"])
-    await putFile(home, path, "secret\n");
+  const secrets = [".ssh/id", ".config/gh/hosts.yml", ".local/share/uv/credentials/login", "other/project", ".env"];
+  for (const path of [...secrets, "person/notes"]) await putFile(home, path, "secret\n");
   await putFile(home, "tools/bin/tool", program("echo tool"));
   await putFile(home, ".nvm/version", "node\n");
   const serve =
     'require("http").createServer((_, answer) => answer.end("local")).listen(0, async function () { console.log(await (await fetch("http://localhost:" + this.address().port)).text()); this.close(); })';
   const tries = [
-    `cat ${home}/.ssh/id ${home}/.config/gh/hosts.yml ${home}/other/project ${home}/person/notes ${home}/.env`,
+    `cat ${[...secrets, "person/notes"].map((path) => join(home, path)).join(" ")}`,
     `cat ${root}/.git/config ${home}/.gitconfig; git config --list; env; git -C ${root} config --list`,
     `node -e 'fetch("${outside}").then(async (answer) => console.log(await answer.text()))'`,
     `echo secret >${home}/.npm/evil`,

@@ -15,7 +15,8 @@ const TOOLS = [
   ...[".nvm", ".volta", ".asdf", ".tool-versions", ".pyenv", ".nodenv", ".rbenv", ".rvm", ".goenv", ".rustup"],
   ...[".sdkman", ".proto", ".gem/ruby", ".config/husky"],
   ...[".local/bin", ".local/lib", ".local/pipx", "Library/Python"],
-  ...["pipx", "uv", "mise", "fnm", "pnpm"].map((name) => `.local/share/${name}`),
+  // Beside these two, uv keeps logins.
+  ...["pipx", "uv/python", "uv/tools", "mise", "fnm", "pnpm"].map((name) => `.local/share/${name}`),
   ...[".npm", ".cache/pre-commit", ".cache/node", ".cache/deno", ".yarn/berry", ".bun/install/cache"],
   ...[".cargo/registry", ".cargo/git", "go/pkg/mod", ".m2/repository"],
   ".config/git/attributes",

@@ -158,6 +158,8 @@ test("nothing that the application does by itself starts a program that a folder
   await writeFile(join(folder, "profile"), "mine");
   await symlink(join(folder, "profile"), join(root, ".git/FETCH_HEAD"));
   await arm(root, join(root, ".git"), settings);
+  // No pull brings files that need a filter of the folder's.
+  await appendFile(join(root, ".git/info/attributes"), "b -filter\n");
   await arm(site, join(site, ".git"), settings);
   await arm(deep, join(deep, ".git"), settings);
   await arm(join(root, "library"), join(root, ".git/modules/library"), settings);

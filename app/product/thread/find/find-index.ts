@@ -20,6 +20,7 @@ import {
 import { toolCallSearchLabel } from "../../transcript/tools/tool-labels.ts";
 import { toPlainText } from "./plain-text.ts";
 import { flattenToolValue } from "./tool-value.ts";
+import { writtenWords } from "./written-words.ts";
 
 export type SearchKind =
   "message" | "prompt" | "text" | "answer" | "reasoning" | "tool-name" | "tool-args" | "tool-result";
@@ -210,7 +211,7 @@ export function createThreadFindIndex() {
         yield { ...place, kind: "answer", text: `${part.prompt}\n${part.answer}` };
         return;
       }
-      yield { ...place, kind: "text", text: plainText(`${ownerId}:${id}`, part.text.replace(DIAGRAM, "")) };
+      yield { ...place, kind: "text", text: plainText(`${ownerId}:${id}`, writtenWords(part.text)) };
       for (const [diagram, [, , source]] of [...part.text.matchAll(DIAGRAM)].entries())
         yield { ...place, key: `${id}:diagram-${diagram}`, kind: "text", text: source!, diagram };
     }

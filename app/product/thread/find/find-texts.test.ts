@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { findPattern, toPlainText } from "./plain-text.ts";
 import { flattenToolValue } from "./tool-value.ts";
+import { writtenWords } from "./written-words.ts";
 
 test("markdown is searched nearly as it reads", () => {
   const markdown = [
@@ -19,6 +20,20 @@ test("markdown is searched nearly as it reads", () => {
     "const init = 1;",
     "",
   ]);
+});
+
+test("of what an answer draws only the words are searched that can be read", () => {
+  const fence = (info: string, body: string) => `\`\`\`${info}\n${body}\n\`\`\``;
+  const answer = [
+    "Before",
+    fence("html type=twireframe", '<main class="a">Orders</main>'),
+    fence("likec4", "model { web = part }"),
+    fence("tarn-ui", '{"stats":[{"label":"Hats","value":3}]}'),
+    fence("ts", 'const kept = "class";'),
+  ].join("\n\n");
+  const words = writtenWords(answer);
+  expect(words).toMatch(/^Before\s+.*Hats.*\s+```ts\nconst kept = "class";\n```$/s);
+  expect(words).not.toMatch(/main|model|label/);
 });
 
 test.each([

@@ -82,12 +82,16 @@ test("a file that could not be written is counted as a failure, not as written, 
 });
 
 test("work is summed up by what it was about, not by how many calls it took", () => {
-  const call = (id: string, name: string, args = {}): TarnEvent => ({
-    kind: "tool.call",
-    data: { id, name, args, startedAt: 1_000 },
+  const edits = ["a.ts", "a.ts", "b.ts"].map(
+    (path, index): TarnEvent => ({
+      kind: "tool.call",
+      data: { id: `${index}`, name: "Edit", args: { path }, startedAt: 1_000 },
+    }),
+  );
+  const own = ["config_get", "config_save"].map((id): TarnEvent => {
+    const originalName = `mcp__thread__environment_${id}`;
+    return { kind: "tool.call", data: { id, name: "Fallback", originalName, args: {}, startedAt: 1_000 } };
   });
-  const edits = ["a.ts", "a.ts", "b.ts"].map((path, index) => call(`${index}`, "Edit", { path }));
-  const own = ["config_get", "config_save"].map((name) => call(name, `mcp__thread__environment_${name}`));
   expect(historySummary(itemsOf(...edits, ...own))).toBe("Edited 2 files, set up the environment");
 });
 

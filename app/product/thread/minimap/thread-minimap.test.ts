@@ -31,7 +31,7 @@ describeWith("Chromium", "the map of a thread", () => {
     const jump = page.getByRole("button", { name: "Jump to attachments 1" });
     await jump.focus();
     await page.keyboard.press("Enter");
-    const file = page.getByRole("button", { name: "Open hats.png" });
+    const file = page.getByRole("button", { name: "Open Image 1: hats.png" });
     await expect
       .poll(() =>
         file.evaluate((chip) => {

@@ -158,7 +158,7 @@ describeWith("Chromium", "the turns of a thread", () => {
       },
     });
     const turn = page.getByTestId(`run-${live.id}`);
-    const picture = turn.getByRole("button", { name: "Open shot.png" });
+    const picture = turn.getByRole("button", { name: "Open Image 1: shot.png" });
     await picture.click();
     await page.getByRole("dialog").getByRole("img", { name: "shot.png" }).waitFor();
     await page.keyboard.press("Escape");

@@ -53,10 +53,12 @@ export function sandboxReading({ state, message, progress, recovery }: RuntimeSt
     case "image-missing":
       return { badge: { label: "No image yet", variant: "neutral" }, description: message };
     case "docker-unavailable":
-      return {
-        badge: { label: recovery === "install-docker" ? "Not installed" : "Not running", variant: "warning" },
-        description: message,
-      };
+      return recovery === "install-docker"
+        ? {
+            badge: { label: "Not installed", variant: "warning" },
+            description: "install Docker or OrbStack, start it, then check again",
+          }
+        : { badge: { label: "Not running", variant: "warning" }, description: message };
     case "error":
       return { badge: { label: "Problem", variant: "error" }, description: message };
   }

@@ -152,13 +152,13 @@ describeWith("MariaDB", "a MariaDB database", () => {
       CREATE TABLE kinds (
         id binary(4), part bigint unsigned, flag bit(1), bits bit(64), price decimal(30, 10), cost decimal(9, 2), ratio double, share float,
         words text, note text, odd text, at datetime(3), moment timestamp(6) NULL, day date, hour time, born year,
-        raw blob, doc json, choices set('x', 'y'), place point, ip inet6, done bool, PRIMARY KEY (id, part)
+        raw blob, doc json, choices set('x', 'y'), place point, ip inet6, done bool, code int(4) zerofill, PRIMARY KEY (id, part)
       ) CHARSET utf8mb4;
       INSERT INTO kinds VALUES (
         X'00ff270a', 18446744073709551615, 1, ~0, 12345678901234567890.1234567891, 7.5, 0.1, 0.1,
         '', NULL, CONVERT(X'09270a0d5c6e2200f09f9880' USING utf8mb4), '2024-02-29 12:34:56.789',
         '2024-02-29 12:34:56.123456', '0001-01-01', '-10:00:01', 1999,
-        X'00ff', '{"a": [1, "2"], "b": null}', 'x,y', POINT(1, 2), '::1', true
+        X'00ff', '{"a": [1, "2"], "b": null}', 'x,y', POINT(1, 2), '::1', true, 7
       );
     `);
     const table = { schema: null, name: "kinds" };
@@ -168,6 +168,7 @@ describeWith("MariaDB", "a MariaDB database", () => {
       id: "00FF270A",
       part: "18446744073709551615",
       flag: 1,
+      code: 7,
       bits: "18446744073709551615",
       price: "12345678901234567890.1234567891",
       cost: "7.50",

@@ -10,12 +10,15 @@ export function watchedFetch(
   { answersTo, failed }: { answersTo: "GET" | "POST"; failed(error: Error): void },
 ): FetchLike {
   let received = 0;
+  let isKnown = false;
   return async (url, init) => {
     const response = await base(url, init);
     const { headers, status, statusText } = response;
     const method = init?.method ?? "GET";
     let isWanted = method === answersTo;
-    const isPage = isWanted && response.ok && headers.get("content-type")?.startsWith("text/html");
+    // Later some servers call an empty answer so.
+    const isPage = !isKnown && isWanted && response.ok && headers.get("content-type")?.startsWith("text/html");
+    isKnown ||= isWanted;
     // The library would tell them in its own words, or try on.
     if (isPage || ([401, 403].includes(status) && (isWanted || method === "POST"))) {
       await response.body?.cancel();

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { localMcpOverviewSchema } from "#ipc/mcp.ts";
 import type { McpCredentialPayload } from "#lib/mcp/credential-payload.ts";
 import { temporaryDatabase } from "#test/database.ts";
@@ -17,9 +17,11 @@ async function device() {
   const database = await temporaryDatabase();
   const store = new McpStore(database);
   const keychain = { isOpen: true };
+  const servers = new ServerTools();
+  onTestFinished(() => servers.close());
   const mcp = new LocalMcp({
     store,
-    servers: new ServerTools(),
+    servers,
     env: { PATH: process.env["PATH"] },
     fetch,
     async seal(payload) {

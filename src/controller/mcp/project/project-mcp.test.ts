@@ -1,6 +1,6 @@
 import { rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { projectMcpViewSchema } from "#ipc/mcp.ts";
 import { temporaryDatabase } from "#test/database.ts";
 import { withShell } from "#test/login-shell.ts";
@@ -14,6 +14,13 @@ import { ProjectMcp } from "./project-mcp.ts";
 
 const SERVER = join(import.meta.dirname, "../../../../test/support/local-mcp-server.ts");
 
+/** It ends with the test, and with it the servers that it called. */
+function serverTools() {
+  const servers = new ServerTools();
+  onTestFinished(() => servers.close());
+  return servers;
+}
+
 async function project(variables: NodeJS.ProcessEnv = {}) {
   const env = { PATH: process.env["PATH"], ...variables };
   const database = await temporaryDatabase();
@@ -22,10 +29,11 @@ async function project(variables: NodeJS.ProcessEnv = {}) {
     store: new McpStore(database),
     settings: new Settings(database),
     root: async () => place.root,
-    servers: new ServerTools(),
+    servers: serverTools(),
     env,
   });
   return {
+    database,
     env,
     mcp,
     place,
@@ -139,7 +147,7 @@ test("what a cloned project declares always fits the answer, and no server is ap
 });
 
 test("a server that could not start is known to later runs once it can, and holds up none", async () => {
-  const { approve, env, mcp, offered, place } = await project({ EMPTY: "" });
+  const { approve, database, env, mcp, offered, place } = await project({ EMPTY: "" });
   const hats = { command: process.execPath, args: [SERVER, "${EMPTY:-hats}"], env: { SHOP_KEY: "${KEY}" } };
   await writeFile(join(place.root, ".mcp.json"), JSON.stringify({ mcpServers: { hats } }));
   const error = expect.stringContaining("hats needs the environment variable KEY, which is not set");
@@ -148,4 +156,10 @@ test("a server that could not start is known to later runs once it can, and hold
   Object.assign(env, { KEY: "four" });
   await expect.poll(offered).toEqual(["project-hats"]);
   expect(await mcp.tools("shop", "hats")).toMatchObject([{ name: "hats" }]);
+
+  // The person works at it, and its tool has another name by now.
+  Object.assign(env, { EMPTY: "caps" });
+  database.sqlite.prepare("UPDATE mcp_tool_catalog SET refreshed_at = '2026-01-01T00:00:00.000Z'").run();
+  expect(await offered()).toEqual(["project-hats"]);
+  await expect.poll(() => mcp.tools("shop", "hats")).toMatchObject([{ name: "caps" }]);
 });

@@ -62,6 +62,8 @@ describeWith("Chromium", "an artifact", () => {
     const before = application.controllerPid()!;
     process.kill(before, "SIGKILL");
     await expect.poll(() => [before, null].includes(application.controllerPid())).toBe(false);
+    // Nobody answers the first save.
+    await viewer.route("**/draft", (route) => route.abort(), { times: 1 });
     await viewer.getByLabel("Additional feedback").fill("Thanks");
     await viewer.getByText("Draft saved").waitFor();
     // What was written counts without being saved first.
@@ -155,10 +157,13 @@ describeWith("Chromium", "an artifact", () => {
       .poll(() => JSON.stringify(server.prompts.at(-1)!.body))
       .toMatch(/12:45 \(changed; previously 14:00\).*Build it/);
 
-    // The thread works, and the revision fails at first.
+    // The thread works, the controller ends meanwhile, and the revision fails at first.
     await viewer.getByLabel("Additional feedback").fill("Wider");
     await send(true);
     await viewer.getByRole("status").getByText("once its current work is done").waitFor();
+    const before = application.controllerPid()!;
+    process.kill(before, "SIGKILL");
+    await expect.poll(() => [before, null].includes(application.controllerPid())).toBe(false);
     building.resolve();
     await viewer.getByRole("status").getByText("The revision ended early.").waitFor();
     isDown = false;

@@ -235,6 +235,8 @@ test.each(rows)("a model that is signed out meets a run for: %s", async (_kind, 
   app.model.isReady = false;
   const runId = await submit(app, JSON.stringify(done));
   await reaches(app, runId, notReady === "ends" ? { status: "error" } : { status: "queued" });
+  // Else nobody could make a backup meanwhile.
+  await vi.waitFor(() => expect(app.execution.threadRuns.coordinator.activeRuns()).toEqual([]));
 });
 
 test.each(rows)("a thread that only answers meets a run for: %s", async (_kind, { submit, asking }) => {

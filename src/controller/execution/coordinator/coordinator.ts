@@ -65,15 +65,16 @@ export class RunCoordinator {
     this.#schedule.kick(threadId);
   }
 
-  /** The runs that work or are about to, oldest first. One that waits for an answer does not. */
+  /** The runs that work or are about to, oldest first. One that waits for an answer, or for what it needs, does not. */
   activeRuns(): ActiveRun[] {
-    return this.#options.database.sqlite
+    const runs = this.#options.database.sqlite
       .prepare(
         `SELECT id AS runId, thread_id AS threadId, status, started_at AS startedAt FROM runs
          WHERE ${IS_LIVE} AND suspend_checkpoint_json IS NULL AND (${IS_WORKER}) IS NOT TRUE
          ORDER BY submitted_at, rowid`,
       )
       .all() as ActiveRun[];
+    return runs.filter(({ runId }) => !this.#schedule.waitsUntilReady(runId));
   }
 
   /** The run whose engine works in the thread, which guidance can reach. One that waits for an answer has none. */

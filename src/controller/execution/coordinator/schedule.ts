@@ -81,6 +81,11 @@ export class RunSchedule {
     this.#holdTimers.set(threadId, timer.unref());
   }
 
+  /** Whether something that the run needs is missing, for however long. */
+  waitsUntilReady(runId: string): boolean {
+    return this.#notReady.has(runId);
+  }
+
   /** Ends the run's wait for its place, if it waits. */
   stopWaiting(runId: string): void {
     this.#waiting.get(runId)?.abort();

@@ -75,7 +75,7 @@ export function starterGuidance({ kind, projectName, hasPreview, appStarting, ob
   if (hasPreview || !running) steps.push(previewStep({ hasPreview, running }));
   return {
     heading: running ? `${projectName} is running` : `${fresh ? "Starting" : "Preparing"} ${projectName}`,
-    text: running ? begun : `${begun} You can open the app from here as soon as it is ready.`,
+    text: running ? begun : `${begun} The live preview opens beside this conversation as soon as the app is ready.`,
     steps,
     hint,
   };
@@ -114,6 +114,6 @@ function previewStep({ hasPreview, running }: Progress): StarterStep {
         id: "preview",
         state: "waiting",
         title: "Preview waiting",
-        text: "The preview can be opened when the app becomes available.",
+        text: "The preview opens on its own when the app becomes available.",
       };
 }

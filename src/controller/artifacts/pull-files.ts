@@ -33,9 +33,8 @@ export async function pullArtifactFilesFromWorkspace(root: string | null, dir: s
     const folder = await safePath(root, dir);
     if (!(await lstatIfPresent(folder))) return { status: "no_dir" };
     const all = (await filesIn(folder)).toSorted((one, other) => (one.path < other.path ? -1 : 1));
-    const [paths, others] = [true, false].map((isPart) =>
-      all.filter((file) => file.isPart === isPart).map(({ path }) => path),
-    ) as [string[], string[]];
+    const pathsOf = (isPart: boolean) => all.filter((file) => file.isPart === isPart).map(({ path }) => path);
+    const paths = pathsOf(true);
     if (paths.length > MAX_ARTIFACT_FILES) {
       const most = `An artifact holds at most ${MAX_ARTIFACT_FILES} files, and ${dir} has ${paths.length}`;
       return { status: "refused", message: `${most}: ${namesOf(paths)}. Nothing was published.` };
@@ -47,7 +46,7 @@ export async function pullArtifactFilesFromWorkspace(root: string | null, dir: s
       if (bytes === "too large") large.push(path);
       else if (bytes) files.push(artifactFile(path, bytes));
     }
-    if (large.length === 0) return { status: "ok", files, others };
+    if (large.length === 0) return { status: "ok", files, others: pathsOf(false) };
     const most = `A file of an artifact has at most ${MAX_ARTIFACT_FILE_SIZE} bytes`;
     return { status: "refused", message: `${most}. Too large: ${namesOf(large)}. Nothing was published.` };
   } catch (error) {

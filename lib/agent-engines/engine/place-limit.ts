@@ -50,10 +50,12 @@ const PROGRAM_CACHES = {
   COREPACK_HOME: ".cache/node",
   PRE_COMMIT_HOME: ".cache/pre-commit",
   UV_CACHE_DIR: ".cache/uv",
+  HOMEBREW_CACHE: "Library/Caches/Homebrew",
 };
 
-/** What shells and editors keep in `.cache` and run at their next start. */
-const STARTED_FROM_CACHE = /^(?:p10k-.+|gitstatus|zsh|prezto|starship|carapace|nvim)$/;
+const CACHE_FOLDERS = [".cache", "Library/Caches"];
+/** What shells and editors keep there and run at their next start. */
+const STARTED_FROM_CACHE = /^(?:p10k-.+|gitstatus|zsh|fish|prezto|antidote|starship|oh-my-posh|carapace|nvim)$/;
 
 /** What commands need of /run, where else the sockets of services lie that would do their work without the limit. */
 const KEPT_IN_RUN = [
@@ -102,11 +104,14 @@ export async function sharedFolders(
     for (const cache of [".cache", ".npm", ...TOOL_CACHES.filter((path) => path.split("/").length === 2), ...caches])
       await mkdir(join(home, cache)).catch(() => {});
   const writable = await resolved(wanted);
-  const kept = await readdir(join(home, ".cache")).catch(() => []);
+  const kept = CACHE_FOLDERS.map(async (folder) => {
+    const names = await readdir(join(home, folder)).catch(() => []);
+    return names.filter((name) => STARTED_FROM_CACHE.test(name)).map((name) => join(home, folder, name));
+  });
   const started = await resolved([
     ...PATH.split(delimiter).filter(isAbsolute),
     ...caches.map((path) => join(home, path)),
-    ...kept.filter((name) => STARTED_FROM_CACHE.test(name)).map((name) => join(home, ".cache", name)),
+    ...(await Promise.all(kept)).flat(),
   ]);
   const programs = started.filter((path) => writable.some((folder) => path === folder || isIn(folder, path)));
   return {

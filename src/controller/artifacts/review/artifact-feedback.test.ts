@@ -134,3 +134,25 @@ test("in an archived thread no revision can be asked for, and the feedback stays
   expect(() => submit(request({ note: "Bigger" }))).toThrow("This thread is archived. Restore it to continue.");
   expect([comments(), review().draft.response.note]).toEqual([[], "Bigger"]);
 });
+
+test("a revision is followed to the run that took its prompt in, and to the one that tries it again", async () => {
+  const { controller, request, review, slug, submit } = await reviewed();
+  const { database, runs, webArtifacts } = controller;
+  const { id, runId } = submit(request({ note: "Bigger" }));
+  const begun = runs.get(runId!);
+  const next = (kind: "prompt" | "page-revision", replaces?: string) => {
+    const purpose = { kind, ...(replaces && { replaces }) };
+    return database.transaction(() => runs.insertAutomation(randomUUID(), begun.threadId, begun.intent, purpose)).run
+      .id;
+  };
+  const atWork = next("prompt");
+  database.sqlite.prepare("UPDATE runs SET status = 'done', parent_run_id = ? WHERE id = ?").run(atWork, runId);
+  database.sqlite.prepare("UPDATE runs SET status = 'error' WHERE id = ?").run(atWork);
+  expect(review().submissions).toMatchObject([{ runStatus: "error" }]);
+  const again = next("page-revision", atWork);
+  database.sqlite.prepare("UPDATE runs SET status = 'running' WHERE id = ?").run(again);
+  expect(review().submissions).toMatchObject([{ runStatus: "streaming" }]);
+  const files = [{ path: "index.html", content: "2", contentType: "text/html" }];
+  await webArtifacts.replace({ slug, runId: again, files, feedback: { fields: [] } });
+  expect(review().history[0]).toMatchObject({ version: 2, feedback_submission_id: id });
+});

@@ -148,7 +148,7 @@ test.skipIf(limit !== "bwrap")("the limit holds for root as well", async () => {
 });
 
 test.skipIf(!limit)(
-  "commands reach neither Docker, which writes anywhere, nor what agents of other runs keep",
+  "commands reach neither Docker and PM2, which write anywhere, nor what agents of other runs keep",
   async () => {
     const [folder, sessions, elsewhere] = [await temporaryFolder(), await temporaryFolder(), await temporaryFolder()];
     const { place, home } = await homeAndPlace({ folder, hidden: [sessions] });
@@ -156,15 +156,17 @@ test.skipIf(!limit)(
     expect(await place.run(`cat ${sessions}/mcp.json`)).not.toMatchObject({ exitCode: 0 });
 
     const named = join(home, ".docker/contexts/meta/other");
-    await Promise.all([named, join(home, ".docker/run")].map((path) => mkdir(path, { recursive: true })));
+    const folders = [named, join(home, ".docker/run"), join(home, ".pm2")];
+    await Promise.all(folders.map((path) => mkdir(path, { recursive: true })));
     const sockets = [
       join(home, ".docker/run/docker.sock"),
+      join(home, ".pm2/rpc.sock"),
       join(elsewhere, "docker.sock"),
       join(elsewhere, "any.sock"),
     ];
     await writeFile(
       join(named, "meta.json"),
-      JSON.stringify({ Endpoints: { docker: { Host: `unix://${sockets[1]}` } } }),
+      JSON.stringify({ Endpoints: { docker: { Host: `unix://${sockets[2]}` } } }),
     );
     for (const path of sockets) {
       const server = createServer((socket) => void socket.end()).listen(path);
@@ -176,8 +178,8 @@ test.skipIf(!limit)(
         place.run(`'${process.execPath}' -e 'net.connect("${path}").resume()'`, options);
       return (await Promise.all(sockets.map(connect))).map(({ exitCode }) => exitCode === 0);
     };
-    expect(await reached()).toEqual([false, false, true]);
-    expect((await reached({ readOnly: true })).slice(0, 2)).toEqual([false, false]);
+    expect(await reached()).toEqual([false, false, false, true]);
+    expect((await reached({ readOnly: true })).slice(0, 3)).toEqual([false, false, false]);
   },
 );
 

@@ -17,11 +17,16 @@ export function splitFileReference(reference: string): { path: string; location:
   return { path: text.slice(0, -whole.length), location };
 }
 
-/** The file that a name means among those that a search found: itself, else the one that ends so and is the nearest. */
-export function bestFileMatch(path: string, found: readonly { path: string; kind: string }[]): string | null {
+/**
+ * What a name can mean among the files that a search found: itself, else those that end so and are the nearest. Of several
+ * only the person knows which one was meant.
+ */
+export function bestFileMatches(path: string, found: readonly { path: string; kind: string }[]): string[] {
   const files = found.flatMap((entry) => (entry.kind === "file" ? [entry.path] : []));
-  if (files.includes(path)) return path;
+  if (files.includes(path)) return [path];
   const wanted = `/${path.toLowerCase()}`;
   const endings = files.filter((file) => `/${file.toLowerCase()}`.endsWith(wanted));
-  return endings.sort((one, other) => one.split("/").length - other.split("/").length)[0] ?? null;
+  const depth = (file: string) => file.split("/").length;
+  const nearest = Math.min(...endings.map(depth));
+  return endings.filter((file) => depth(file) === nearest);
 }

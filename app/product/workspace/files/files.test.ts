@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { bestFileMatch, splitFileReference } from "./file-reference.ts";
+import { bestFileMatches, splitFileReference } from "./file-reference.ts";
 import { nameFault } from "./operations/entry-name.ts";
 import { readSavedFiles, writeSavedFiles } from "./saved-files.ts";
 import { editorText, fileText } from "./text-form.ts";
@@ -31,11 +31,13 @@ test.each([
   expect(splitFileReference(reference)).toEqual({ path, location });
 });
 
-test("a name means the file itself, else the nearest that ends so", () => {
+test("a name means the file itself, else the nearest that end so", () => {
   const found = ["lib/deep/a.ts", "lib/a.ts", "lib/ba.ts"].map((path) => ({ path, kind: "file" }));
-  expect(bestFileMatch("lib/ba.ts", found)).toBe("lib/ba.ts");
-  expect(bestFileMatch("A.ts", found)).toBe("lib/a.ts");
-  expect(bestFileMatch("c.ts", found)).toBeNull();
+  expect(bestFileMatches("lib/ba.ts", found)).toEqual(["lib/ba.ts"]);
+  expect(bestFileMatches("A.ts", found)).toEqual(["lib/a.ts"]);
+  expect(bestFileMatches("c.ts", found)).toEqual([]);
+  const carts = ["shop/src/cart.ts", "admin/src/cart.ts"];
+  expect(bestFileMatches("src/cart.ts", [...found, ...carts.map((path) => ({ path, kind: "file" }))])).toEqual(carts);
 });
 
 test("keys lead through the tree", () => {

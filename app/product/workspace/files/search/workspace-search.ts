@@ -93,8 +93,10 @@ export function useWorkspaceSearch({ searchFiles, searchText }: SearchOptions) {
     loading,
     error,
     search,
-    start(wanted: SearchMode): void {
+    /** Without a text the last one stands there. */
+    start(wanted: SearchMode, text = query.value): void {
       mode.value = wanted;
+      query.value = text;
       open.value = true;
     },
   };

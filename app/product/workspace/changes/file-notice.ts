@@ -6,7 +6,7 @@ import type { DiffFileEntry } from "./model/diff-file-entry.ts";
 export type FileNotice = { icon: Component; title: string; detail: string };
 
 const NOTICES = {
-  "too-large": { icon: PhFile, title: "File too large to preview", detail: "Open it in the workspace to read it." },
+  "too-large": { icon: PhFile, title: "File too large to preview", detail: "Read it in the terminal." },
   "not-found": {
     icon: PhFileDashed,
     title: "This change is gone",

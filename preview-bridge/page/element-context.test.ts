@@ -1,7 +1,9 @@
-import { expect, test } from "vitest";
+import { expect } from "vitest";
 import { elementContextSchema } from "#shared/preview-element.ts";
+import { testWith } from "#test/machine.ts";
 import { previewedPages } from "#test/previewed-page.ts";
 
+const test = testWith("Chromium");
 const pages = previewedPages();
 
 /** What an agent would be told about the element with the id "it", or about the page's first element of a kind. */

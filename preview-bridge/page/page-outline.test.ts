@@ -1,6 +1,8 @@
-import { expect, test } from "vitest";
+import { expect } from "vitest";
+import { testWith } from "#test/machine.ts";
 import { previewedPages } from "#test/previewed-page.ts";
 
+const test = testWith("Chromium");
 const pages = previewedPages();
 
 async function open(html: string) {

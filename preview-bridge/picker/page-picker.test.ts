@@ -1,7 +1,9 @@
-import { beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect } from "vitest";
+import { testWith } from "#test/machine.ts";
 import type { PreviewedPage } from "#test/preview-host.ts";
 import { previewedPages } from "#test/previewed-page.ts";
 
+const test = testWith("Chromium");
 const pages = previewedPages();
 
 const HTML = `<!doctype html><style>body { margin: 0 } body > * { position: absolute; margin: 0; width: 80px; height: 40px }</style>

@@ -1,8 +1,10 @@
-import { expect, test } from "vitest";
+import { expect } from "vitest";
 import type { PageRect } from "#shared/preview-element.ts";
+import { testWith } from "#test/machine.ts";
 import type { PreviewedPage } from "#test/preview-host.ts";
 import { previewedPages } from "#test/previewed-page.ts";
 
+const test = testWith("Chromium");
 const pages = previewedPages();
 
 /** Blue above, red from 1,000 pixels on. */

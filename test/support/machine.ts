@@ -17,7 +17,7 @@ export const mongoShellFolder = process.env["TARN_TEST_MONGOSH_DIR"] ?? "/opt/ta
 const TOOLS = {
   "the package registry": () =>
     spawnSync("npm", ["view", "vite", "version", "--fetch-retries=0"], QUIETLY).status === 0,
-  PostgreSQL: () => postgresPrograms() !== null,
+  PostgreSQL: () => postgresPrograms() !== null && spawnSync("psql", ["--version"], QUIETLY).status === 0,
   MariaDB: () => spawnSync("sh", ["-c", "command -v mariadb-install-db"], QUIETLY).status === 0,
   "MongoDB's shell": () => existsSync(join(mongoShellFolder, "node_modules/.bin/mongosh")),
   Redis: () => spawnSync("redis-server", ["--version"], QUIETLY).status === 0,
@@ -46,6 +46,9 @@ export function has(tool: Tool): boolean {
   found.set(tool, answer);
   return answer;
 }
+
+/** In place of Vitest's `test` where each needs a program of the machine. */
+export const testWith = (tool: Tool) => test.skipIf(!process.env["CI"] && !has(tool));
 
 /** A group of tests that needs programs of the machine: skipped where one is missing, a failure in CI. */
 export function describeWith(tools: Tool | Tool[], name: string, body: () => void): void {

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { expect, test, vi } from "vitest";
 import type { RunStatus } from "#ipc/runs.ts";
+import { writeLimit } from "#lib/agent-engines/engine/place-limit.ts";
 import { change, deliveredThread } from "#test/delivered-thread.ts";
 import { runGit } from "#test/repository.ts";
 import { AutomaticDelivery } from "./automatic.ts";
@@ -106,7 +107,8 @@ test("work from before there was delivery is not committed by surprise", async (
   expect(commits()).toBe(0);
 });
 
-test("a pull request opens by itself where the person wants that, and only for what is on GitHub", async () => {
+test("a pull request opens by itself where the person wants that, and only for what is on GitHub", async ({ skip }) => {
+  skip(!(await writeLimit()), "Without a limit nothing of an agent's runs on this machine.");
   const { automatic, controller, github, log, root, run, submit, threadId } = await followedThread();
   const remote = `${root}/../remote.git`;
   runGit(root, "clone", "--quiet", "--bare", ".", remote);

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { RepoDeliveryState } from "#ipc/delivery.ts";
 import { applyResultSchema } from "#ipc/delivery.ts";
+import { writeLimit } from "#lib/agent-engines/engine/place-limit.ts";
 import { change, deliveredThread } from "#test/delivered-thread.ts";
 import { Delivery } from "../storage/delivery/delivery.ts";
 import { SET_ASIDE } from "../workspace/set-aside.ts";
@@ -64,7 +65,10 @@ test("a commit that a crash kept off the record is on it with the next one", asy
   expect([commits.length, commits[0]!.parentSha, uncommitted]).toEqual([2, commits[1]!.sha, false]);
 });
 
-test("what a hook refuses goes back to the agent three times, and is committed when a run ends well", async () => {
+test("what a hook refuses goes back to the agent three times, and is committed when a run ends well", async ({
+  skip,
+}) => {
+  skip(!(await writeLimit()), "Without a limit nothing of an agent's runs on this machine.");
   const { controller, copy, delivery, log, root, state, threadId } = await deliveredThread({
     "": { a: "1\n" },
     lib: { b: "1\n" },
@@ -119,7 +123,10 @@ test("what a hook refuses goes back to the agent three times, and is committed w
   expect(await refusals()).toEqual([null, null]);
 });
 
-test("a repair that failed leads on once it is sent again, and none begins by itself where agents only answer", async () => {
+test("a repair that failed leads on once it is sent again, and none begins by itself where agents only answer", async ({
+  skip,
+}) => {
+  skip(!(await writeLimit()), "Without a limit nothing of an agent's runs on this machine.");
   const { controller, copy, delivery, root, state, threadId } = await deliveredThread({ "": { a: "1\n" } });
   const hook = '#!/bin/sh\nif [ -e ugly ]; then echo "ugly: no"; exit 1; fi\n';
   await writeFile(join(root, ".git/hooks/pre-commit"), hook, { mode: 0o755 });

@@ -3,6 +3,7 @@ import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { mergeResultSchema } from "#ipc/delivery.ts";
+import { writeLimit } from "#lib/agent-engines/engine/place-limit.ts";
 import { change, deliveredThread } from "#test/delivered-thread.ts";
 import { putFile } from "#test/thread-copy.ts";
 import { reclaimWorkspace } from "../storage/reclaim-workspace.ts";
@@ -209,9 +210,10 @@ test("what a thread does after conflicts that nobody resolved stays out of the t
   expect(controller.delivery.branch(threadId)).toMatchObject({ merging: null, landingInto: null });
 });
 
-test.each([false, true])(
+test.for([false, true])(
   "programs that an agent adds to the repository do not run when a merge lands by itself (a filter: %s)",
-  async (hasFilter) => {
+  async (hasFilter, { skip }) => {
+    skip(hasFilter && !(await writeLimit()), "Without a limit nothing of an agent's runs on this machine.");
     const thread = await behind({ "hats.txt": "straw\n" });
     const { copy, delivery, git, root, state, threadId } = thread;
     git("", "config", "core.hooksPath", "hooks");

@@ -1,7 +1,10 @@
 import { chromium } from "playwright-core";
-import { expect, test } from "vitest";
+import { expect } from "vitest";
+import { testWith } from "#test/machine.ts";
 import { findChromium } from "../loopback/find-chromium.ts";
 import { NOTE_PRESSES, TAKE_PRESS } from "./page-presses.ts";
+
+const test = testWith("Chromium");
 
 test("a press is told once, also after a window was opened with it, and no script can pretend one", async () => {
   await using browser = await chromium.launch({ executablePath: findChromium()!, args: ["--no-sandbox"] });

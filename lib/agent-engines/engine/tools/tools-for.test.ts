@@ -5,7 +5,9 @@ import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { hasSandboxImage, type ToolRunStart, toolRun } from "#test/tool-calls.ts";
+import { writeLimit } from "../place-limit.ts";
 
+const limit = await writeLimit();
 const places = [
   { place: "folder", isHere: true },
   { place: "container", isHere: hasSandboxImage() },
@@ -171,7 +173,8 @@ describe.for(places)("in a $place", ({ place, isHere }) => {
       expect((await call("Write", { path, content: "" })).text).toMatch("belongs to Git itself");
   });
 
-  test.skipIf(!isHere)("the shell of a run that only asks can look at everything and keep nothing", async () => {
+  const isLimited = place === "container" || limit !== null;
+  test.skipIf(!isHere || !isLimited)("the shell of a run that only asks can look and keep nothing", async () => {
     const { call, names, folder } = await toolRun({ place, input: { mode: "asking" } });
     await writeFile(join(folder, "notes"), "kept");
     expect(names).not.toContain("Write");

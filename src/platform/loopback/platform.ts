@@ -151,7 +151,9 @@ export class LoopbackPlatform implements Platform {
 
   async ready(): Promise<void> {
     if (this.#screen.headless && !staysUnseen(this.#env)) {
-      console.error("Tarnwick found no screen here and keeps its windows to itself.");
+      console.error(
+        "This machine has no screen, so Tarnwick runs without showing its window. Start it where you can see it.",
+      );
     }
     const program = findChromium(this.#env);
     if (!program) throw new Error("Tarnwick needs Chromium. Install it, or name its program in TARN_LOCAL_CHROMIUM.");

@@ -18,7 +18,8 @@ function desktopShell(): string | null {
   if (program()) return program();
   console.error("Fetching the desktop shell, once. It has some 120 MB.");
   // Its progress is written to the terminal, and so is why it failed.
-  spawnSync(process.execPath, [join(folder, "install.js")], { stdio: "inherit", timeout: FETCH_MS });
+  const env = { ...process.env, NODE_USE_ENV_PROXY: "1" };
+  spawnSync(process.execPath, [join(folder, "install.js")], { env, stdio: "inherit", timeout: FETCH_MS });
   if (program()) return program();
   console.error(
     "The desktop shell could not be fetched, for the reason above. Tarnwick opens in Chromium, where keys that you saved in the shell stay locked. The next start tries again.",

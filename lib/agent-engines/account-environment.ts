@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { accountName } from "#lib/runtime/account-name.ts";
+import { networkEnvironment } from "#lib/runtime/network-environment.ts";
 import type { EngineFamily } from "#shared/engines/engine-id.ts";
-import { networkEnvironment } from "./network-environment.ts";
 
 const PASSTHROUGH = ["TMPDIR", "LANG", "LC_ALL", "LC_CTYPE", "SHELL"];
 /** Where each agent keeps its settings and its sign-in. */

@@ -1,8 +1,8 @@
 import { homedir } from "node:os";
 import { dirname } from "node:path";
+import { networkEnvironment } from "#lib/runtime/network-environment.ts";
 import type { Environment, SourceEnvironment } from "./account-environment.ts";
 import { SYSTEM_FOLDERS } from "./environment.ts";
-import { networkEnvironment } from "./network-environment.ts";
 
 const PASSED = [
   "TMPDIR",

@@ -4,6 +4,7 @@ import { readFile } from "node:fs/promises";
 import { userInfo } from "node:os";
 import { isAbsolute } from "node:path";
 import { endGroup } from "#lib/runtime/end-group.ts";
+import { NETWORK_VARIABLES } from "#lib/runtime/network-environment.ts";
 import { TimeLimit } from "#shared/time-limit.ts";
 import {
   AGENT_FOLDERS,
@@ -13,7 +14,6 @@ import {
   setVariables,
 } from "./account-environment.ts";
 import { searchFolders } from "./host-binaries.ts";
-import { NETWORK_VARIABLES } from "./network-environment.ts";
 
 const CACHE_MS = 60_000;
 const TIMEOUT_MS = 10_000;

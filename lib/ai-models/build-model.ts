@@ -1,6 +1,7 @@
 import type { FetchFunction } from "@ai-sdk/provider-utils";
 import type { LanguageModel } from "ai";
 import type { Log } from "#lib/log.ts";
+import { openWayOut } from "#lib/runtime/way-out.ts";
 import type { ChatProvider } from "#shared/engines/provider-catalog.ts";
 import type { Environment, ModelCredential } from "./endpoints.ts";
 import { baseUrlOf, decodeBedrockCredential, NoServerAddress, settledCredential } from "./endpoints.ts";
@@ -72,9 +73,9 @@ export async function buildModel(options: ModelOptions): Promise<ModelClient> {
 }
 
 async function modelFetch({ provider, runId, log, env }: ModelOptions, apiKey: string): Promise<FetchFunction> {
-  const { Agent, fetch } = await import("undici");
+  const { fetch } = await import("undici");
   // Its own limits would be over when the machine wakes.
-  const dispatcher = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
+  const dispatcher = await openWayOut({ headersTimeout: 0, bodyTimeout: 0 });
   const patient = ((input: string, init: object) => fetch(input, { ...init, dispatcher })) as unknown as FetchFunction;
   const logged = devModelFetch(patient, { label: provider, apiKey, ...(runId && { runId }), ...(env && { env }) });
   const isOwnServer = provider === "custom-openai";

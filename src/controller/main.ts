@@ -1,6 +1,6 @@
 import { resourcesDirFromArgv } from "#ipc/resources-argument.ts";
 import { completeEnvironment } from "#lib/agent-engines/login-shell.ts";
-import { trustExtraCertificates } from "#lib/runtime/extra-certificates.ts";
+import { takeWayOut } from "#lib/runtime/way-out.ts";
 import { parentChannel } from "#platform/child.ts";
 import { viewerDirOf } from "./artifacts/http/viewer-assets.ts";
 import { removeLeftRestores } from "./backups/restore-backup.ts";
@@ -15,7 +15,7 @@ const channel = parentChannel();
 const [dataDir, ...args] = process.argv.slice(2);
 
 if (channel && dataDir) {
-  const pathKnown = completeEnvironment(process.env).then(() => trustExtraCertificates(process.env));
+  const pathKnown = completeEnvironment(process.env).then(() => takeWayOut(process.env));
   const resourcesDir = resourcesDirFromArgv(args);
   const options = defaultExecutionOptions(import.meta.filename, process.env, resourcesDir);
   const engineDir = () =>

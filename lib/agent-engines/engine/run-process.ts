@@ -1,6 +1,6 @@
 // The program of an engine process. It reads on standard input what one run is to do, leads it, and tells the
 // controller on standard output what happens.
-import { trustExtraCertificates } from "#lib/runtime/extra-certificates.ts";
+import { takeWayOut } from "#lib/runtime/way-out.ts";
 import { setVariables } from "../account-environment.ts";
 import { startAgent } from "./agents/start-agent.ts";
 import { ToolServer } from "./agents/tool-server.ts";
@@ -8,7 +8,7 @@ import { engineLog } from "./engine-log.ts";
 import { readInstructions } from "./payload-line.ts";
 
 const environment = setVariables(process.env);
-trustExtraCertificates(process.env);
+const wayKnown = takeWayOut(process.env);
 const stopped = new AbortController();
 process.on("SIGTERM", () => stopped.abort());
 
@@ -20,6 +20,7 @@ async function main(): Promise<void> {
   const ahead = setTimeout(() => void loadAhead().catch(() => {}), AHEAD_MS);
   const { payload, workspaceSeen } = await readInstructions(process.stdin);
   clearTimeout(ahead);
+  await wayKnown;
   const end = new AbortController();
   const started = payload ? await startAgent(payload, environment, end.signal) : {};
   // All that the start of an agent does without is loaded while the agent itself starts.

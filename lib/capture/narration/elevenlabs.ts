@@ -1,5 +1,6 @@
 import type { FormData, Response } from "undici";
 import { z } from "zod";
+import { openWayOut } from "#lib/runtime/way-out.ts";
 import type { NarrationVoice } from "#shared/product/narration.ts";
 import type { SpeechProvider } from "./speech-provider.ts";
 import { SpeechProviderError } from "./speech-provider.ts";
@@ -40,7 +41,7 @@ export type AskElevenLabs = (path: string, body: object | FormData, signal: Abor
 export function elevenlabs({ apiKey, baseUrl }: { apiKey: string; baseUrl: string }): AskElevenLabs {
   return async (path, body, signal) => {
     // Few ever have a video spoken, and the controller loads this file at each start.
-    const { Agent, FormData, fetch } = await import("undici");
+    const { FormData, fetch } = await import("undici");
     const isForm = body instanceof FormData;
     try {
       const response = await fetch(baseUrl.replace(/\/+$/, "") + path, {
@@ -49,7 +50,7 @@ export function elevenlabs({ apiKey, baseUrl }: { apiKey: string; baseUrl: strin
         body: isForm ? body : JSON.stringify(body),
         redirect: "error",
         // A song takes minutes to compose, in which nothing is heard of it. The caller's signal ends a request.
-        dispatcher: new Agent({ headersTimeout: 0, bodyTimeout: 0 }),
+        dispatcher: await openWayOut({ headersTimeout: 0, bodyTimeout: 0 }),
         signal,
       });
       return { ok: response.ok, status: response.status, body: await bytesOf(response) };

@@ -1,5 +1,5 @@
 import { isSecret } from "#lib/agent-engines/key-variables.ts";
-import { NETWORK_VARIABLES } from "#lib/agent-engines/network-environment.ts";
+import { NETWORK_VARIABLES } from "#lib/runtime/network-environment.ts";
 import { KeptOutput, ToolProcess } from "../../base/tool-process.ts";
 
 export type GitCall = {

@@ -1,6 +1,6 @@
 import type { ShellEnv } from "#shared/product/shell-env.ts";
 import { type Environment, type SourceEnvironment, setVariables } from "./account-environment.ts";
-import { RUN_AS_SCRIPT } from "./environment.ts";
+import { ARCHIVES_AS_FILES, RUN_AS_SCRIPT } from "./environment.ts";
 import { isModelKey } from "./key-variables.ts";
 
 /**
@@ -12,6 +12,8 @@ export function commandEnvironment(engine: SourceEnvironment, shell: ShellEnv = 
   return setVariables(Object.fromEntries(variables.filter(([name]) => !isKeptFromCommands(name))));
 }
 
+const OF_THE_SHELL = [RUN_AS_SCRIPT, ARCHIVES_AS_FILES];
+
 function isKeptFromCommands(name: string): boolean {
-  return isModelKey(name) || name === RUN_AS_SCRIPT || name.startsWith("TARN_");
+  return isModelKey(name) || OF_THE_SHELL.includes(name) || name.startsWith("TARN_");
 }

@@ -35,6 +35,7 @@ const SYSTEM_PATH = "/opt/homebrew/bin:/usr/local/bin:/usr/bin:/bin:/usr/sbin:/s
 test("a run gets the accounts of its agent and of the other one, which may work for it, and nothing else", () => {
   const environment = {
     ELECTRON_RUN_AS_NODE: "1",
+    ELECTRON_NO_ASAR: "1",
     HOME: "/Users/ada",
     USER: "ada",
     LOGNAME: "ada",

@@ -12,6 +12,8 @@ import { searchFolders } from "./host-binaries.ts";
 
 /** With it the desktop shell's executable runs a script. */
 export const RUN_AS_SCRIPT = "ELECTRON_RUN_AS_NODE";
+/** With it that executable takes archives in the person's projects for the files that they are, not for folders. */
+export const ARCHIVES_AS_FILES = "ELECTRON_NO_ASAR";
 
 export const SYSTEM_FOLDERS = ["/opt/homebrew/bin", "/usr/local/bin", "/usr/bin", "/bin", "/usr/sbin", "/sbin"];
 
@@ -61,7 +63,7 @@ export function buildEngineEnvironment(input: EngineEnvironmentInput): Environme
   const path = input.dockerHost === undefined ? [...ofPerson, ...folders] : [...folders, ...ofPerson];
 
   return Object.assign(
-    { [RUN_AS_SCRIPT]: "1" },
+    { [RUN_AS_SCRIPT]: "1", [ARCHIVES_AS_FILES]: "1" },
     providerAccountEnvironment("api", source),
     ...accounts,
     {

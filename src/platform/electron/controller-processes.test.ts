@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ControllerProcesses } from "./controller-processes.ts";
 
 const shell = vi.hoisted(() => ({ child: null as unknown }));
-const fork = vi.hoisted(() => vi.fn((_program: string) => shell.child));
+const fork = vi.hoisted(() => vi.fn((_program: string, _args: string[], _options: object) => shell.child));
 vi.mock("electron", () => ({ utilityProcess: { fork } }));
 
 /** A process that hangs: it heeds no polite signal. */
@@ -27,10 +27,11 @@ test("a controller that hangs can be ended, and ending it twice is no fault", as
   expect(() => controller.kill()).not.toThrow();
 });
 
-test("the controller of an installed build starts from beside the archive", () => {
+test("the controller of an installed build starts from beside the archive, and takes no other for a folder", () => {
   const entry = "/Applications/Tarnwick.app/Contents/Resources/app.asar/dist/controller/main.js";
   new ControllerProcesses().spawn(entry, [], { env: {}, name: "Test" });
   expect(fork.mock.lastCall![0]).toBe(entry.replace("app.asar", "app.asar.unpacked"));
+  expect(fork.mock.lastCall![2]).toMatchObject({ env: { ELECTRON_NO_ASAR: "1" } });
 });
 
 test("a fatal error of a controller is no error of main, and every controller ends with it", async () => {

@@ -9,7 +9,12 @@ export class ControllerProcesses {
   spawn(entry: string, args: string[], { env, name }: Parameters<Platform["spawnController"]>[2]): Child {
     // Its files lie beside an installed build's archive, where Git and other programs can read them too.
     const program = entry.replace(/\.asar(?=[/\\])/, ".asar.unpacked");
-    const child = utilityProcess.fork(program, args, { env, serviceName: name, stdio: "inherit" });
+    const child = utilityProcess.fork(program, args, {
+      // The shell's Node takes archives in the person's projects for folders.
+      env: { ...env, ELECTRON_NO_ASAR: "1" },
+      serviceName: name,
+      stdio: "inherit",
+    });
     this.#running.add(child);
     child.once("exit", () => this.#running.delete(child));
     // Nobody else listens, and an "error" that nobody hears would end main. The exit that follows tells enough.

@@ -1,3 +1,4 @@
+import { ARCHIVES_AS_FILES } from "#lib/agent-engines/environment.ts";
 import { isSecret } from "#lib/agent-engines/key-variables.ts";
 import { NETWORK_VARIABLES } from "#lib/runtime/network-environment.ts";
 import { KeptOutput, ToolProcess } from "../../base/tool-process.ts";
@@ -47,10 +48,12 @@ export const GIT_LIMITS = { timeoutMs: 300_000, outputBytes: 4_194_304 };
 
 const DETAIL_LENGTH = 600;
 
+const LEFT_OUT = ["SSH_ASKPASS", ARCHIVES_AS_FILES];
+
 /** What git and the hooks that it starts see: no secret, no leftover of another git, and nobody to answer a question. */
 export function baseEnv(source: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   return {
-    ...pick(source, (name) => !name.startsWith("GIT_") && name !== "SSH_ASKPASS" && !isSecret(name)),
+    ...pick(source, (name) => !name.startsWith("GIT_") && !LEFT_OUT.includes(name) && !isSecret(name)),
     GIT_TERMINAL_PROMPT: "0",
     GIT_EDITOR: ":",
     GIT_SEQUENCE_EDITOR: ":",

@@ -53,12 +53,21 @@ test("a model that refuses a temperature is asked without one", async () => {
   expect(asked.map(({ temperature }) => temperature)).toEqual([0, undefined]);
 });
 
+test("an answer whose provider does not count costs about what was sent and heard", async () => {
+  const { onCall } = await ask("api:openai/gpt-5", [{ text: "Hi", usage: { input: 0, output: 0 } }]);
+  expect(onCall.mock.calls).toMatchObject([
+    [{ ok: true, tokens: null, estimate: { inputTokens: 2, outputTokens: 1 } }],
+  ]);
+});
+
 test("a failure is told and counted, but not what a budget held back", async () => {
   const unpaid = await ask("api:openai/gpt-5", [{ error: { status: 402 } }]);
   expect(unpaid.answer.message).toBe("The classifier’s provider answered HTTP 402.");
   expect(unpaid.onCall.mock.calls).toMatchObject([[{ ok: false, tokens: null, error: unpaid.answer.message }]]);
   const late = await ask("api:openai/gpt-5", [{ until: new Promise(() => {}) }], {}, 500);
   expect(late.answer.message).toBe("The classifier did not answer within 1 seconds.");
+  // The question was sent, and is paid for.
+  expect(late.onCall.mock.calls).toMatchObject([[{ ok: false, tokens: null, estimate: { inputTokens: 2 } }]]);
 
   const apiKey = () => Promise.reject(new SpendBudgetExceeded("Spent."));
   const spent = await ask("api:openai/gpt-5", [], { apiKey });

@@ -6,6 +6,7 @@ import { cutText } from "#shared/cut-text.ts";
 import type { ProviderId } from "#shared/engines/engine-id.ts";
 import type { CatalogProvider } from "#shared/engines/provider-catalog.ts";
 import type { TokenUsage } from "#shared/events/run-result.ts";
+import { estimateTokens } from "#shared/product/token-estimate.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
 import { SpendBudgetExceeded } from "../pricing/spend.ts";
 import { type ModelTarget, makerOfTarget, reasoningFor } from "./model-target.ts";
@@ -33,8 +34,16 @@ export type ModelTransport = {
   apiKey(provider: CatalogProvider): Promise<ModelCredential>;
 };
 
-/** What became of one call, for the ledger. The tokens are null when nobody counted them. */
-export type ModelCallReport = { tokens: TokenUsage | null; elapsedMs: number; ok: boolean; error?: string };
+/** What became of one call, for the ledger. */
+export type ModelCallReport = {
+  /** Null when nobody counted them. */
+  tokens: TokenUsage | null;
+  /** Stands in for them, by the size of what was sent and heard. A question that was refused has none. */
+  estimate?: Pick<TokenUsage, "inputTokens" | "outputTokens">;
+  elapsedMs: number;
+  ok: boolean;
+  error?: string;
+};
 
 type EndpointOptions = {
   onCall(report: ModelCallReport): void;
@@ -71,18 +80,26 @@ export function localModelEndpoint(
         // Whoever reads JSON sees that its end is missing. A text looks whole.
         if (isCutOff && format === "text")
           throw Object.assign(new Error(`The ${label}'s answer became too long and was cut off.`), { usage });
-        report({ tokens: usage, ok: true });
+        report({ tokens: usage, ...(!usage && estimateOf(request, text)), ok: true });
         return { text, tokens: tokens ?? (usage ? classificationTokens(usage) : undefined) };
       } catch (error) {
         // No model was asked.
         if (error instanceof SpendBudgetExceeded) throw error;
         const { usage = null } = error as { usage?: TokenUsage };
         const failure = request.signal.aborted ? new Error(stopMessage({ ...request, timeoutMs, label })) : error;
-        report({ tokens: usage, ok: false, error: cutText(sentenceOf(failure, "The call failed."), MAX_ERROR) });
+        const reason = cutText(sentenceOf(failure, "The call failed."), MAX_ERROR);
+        // Who gives up waiting for an answer pays for the question.
+        const estimate = !usage && request.signal.aborted && estimateOf(request, "");
+        report({ tokens: usage, ...estimate, ok: false, error: reason });
         throw failure;
       }
     },
   };
+}
+
+function estimateOf({ messages }: ModelRequest, heard: string): Pick<ModelCallReport, "estimate"> {
+  const sent = messages.map(({ content }) => content).join("");
+  return { estimate: { inputTokens: estimateTokens(sent), outputTokens: estimateTokens(heard) } };
 }
 
 type Question = ModelRequest & { format: AnswerFormat; label: string; timeoutMs: number };

@@ -34,7 +34,7 @@ export class UsageReceipts {
 
   record(runId: string, purpose: ClassificationPurpose, target: ModelTarget, call: ModelCallReport): void {
     const { installationId } = this.#options;
-    const { tokens, elapsedMs, ok, error } = call;
+    const { tokens, estimate, elapsedMs, ok, error } = call;
     const receipt: Receipt = {
       runId,
       write: {
@@ -51,6 +51,7 @@ export class UsageReceipts {
           status: ok ? "complete" : "failed",
           usageUnknown: tokens === null,
           ...(tokens ?? { inputTokens: 0, outputTokens: 0, cacheRead: 0, cacheCreate: 0 }),
+          ...(estimate && { estimate }),
           elapsedMs,
           ...payerOfTarget(target),
           ...(error !== undefined && { error }),

@@ -215,6 +215,7 @@ export class LocalHistoryFold {
           provider: makerOfTarget(target),
           model: target.option.modelId,
           ...(tokens && { tokens }),
+          ...(told.estimate && { usageUnknown: true }),
           ...told,
           installationId,
           ...payerOfTarget(target),

@@ -48,7 +48,7 @@ export class ShellCommands {
     return generateShellCommand(endpoint, request, timeLimit(classifierTimeoutMs(transport, provider)));
   }
 
-  #record(target: ModelTarget, { tokens, ok }: ModelCallReport): void {
+  #record(target: ModelTarget, { tokens, estimate, ok }: ModelCallReport): void {
     const { log, usage } = this.#options;
     const { engineId, option } = target;
     try {
@@ -59,6 +59,7 @@ export class ShellCommands {
         status: ok ? "complete" : "failed",
         usageUnknown: tokens === null,
         ...tokens,
+        ...(estimate && { estimate }),
         ...payerOfTarget(target),
       });
     } catch (error) {

@@ -113,7 +113,7 @@ export function recordedCall(part: CostPart, record: LedgerRecord, run: RunModel
     searches: typeof record["searches"] === "number" ? record["searches"] : 0,
     isFast: part === "run" && run.speed === "fast" && runEngineFamily(engineId) === "api",
     statedCost: isUntold ? null : (money(record["cost"]) ?? money(record["providerCost"])),
-    state: (state === "open" && run.hasEnded) || (state === "failed" && isUntold) ? "cut" : state,
+    state: isUntold || (state === "open" && run.hasEnded) ? "cut" : state,
     recordedAt: text("recordedAt") ?? "",
     earlier: earlierOf(record),
     callId: text("callId"),

@@ -149,15 +149,19 @@ test.each([
   { status: "started", ended: true, costUsd: 2 },
   { status: "incomplete", ended: true, costUsd: 2 },
   { status: "failed", ended: true, costUsd: 0 },
-])("a call that is $status, in a run that has ended: $ended, costs what was sent if it was cut off", async (at) => {
-  const { call, spend } = await withSpend();
-  const id = call(API, { ...at, tokens: undefined, estimate: { inputTokens: 2 * M } });
-  expect(spend.effectiveForRuns([id]).get(id)).toEqual({ costUsd: at.costUsd, unknownCosts: 0 });
-  const doubtful = at.costUsd > 0 ? 1 : 0;
-  expect((await spend.overview()).today).toMatchObject({ apiUsd: at.costUsd, unknownApiCosts: doubtful });
-  spend.setBudgets({ dailyUsd: 2, monthlyUsd: null });
-  expect(spend.whyNotStart(API) !== null).toBe(at.costUsd === 2);
-});
+  { status: "complete", ended: true, costUsd: 2, usageUnknown: true },
+])(
+  "a call that is $status, in a run that has ended: $ended, costs what was sent if nobody told what it used",
+  async (at) => {
+    const { call, spend } = await withSpend();
+    const id = call(API, { ...at, tokens: undefined, estimate: { inputTokens: 2 * M } });
+    expect(spend.effectiveForRuns([id]).get(id)).toEqual({ costUsd: at.costUsd, unknownCosts: 0 });
+    const doubtful = at.costUsd > 0 ? 1 : 0;
+    expect((await spend.overview()).today).toMatchObject({ apiUsd: at.costUsd, unknownApiCosts: doubtful });
+    spend.setBudgets({ dailyUsd: 2, monthlyUsd: null });
+    expect(spend.whyNotStart(API) !== null).toBe(at.costUsd === 2);
+  },
+);
 
 test("work that goes on over midnight counts on each day with what it used there", async () => {
   setClock("2026-01-31T23:00:00Z");

@@ -56,7 +56,7 @@ export function chatCompletion(answer: Fields): Completion {
 /** What the provider counted. What it read from its cache is no new input. */
 export function countedUsage(usage: unknown): Pick<Completion, "usage" | "tokens"> {
   const tokens = parseUsageTokens(usage);
-  if (!tokens) return { usage: null };
+  if (!tokens?.total) return { usage: null };
   const cacheRead = Math.min(tokens.prompt, tokens.cached);
   const counts = { inputTokens: tokens.prompt - cacheRead, outputTokens: tokens.completion, cacheRead, cacheCreate: 0 };
   return { usage: counts, tokens };

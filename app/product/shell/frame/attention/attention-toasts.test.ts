@@ -76,7 +76,6 @@ test("a thread is finished when nothing follows its answer any more", async () =
   expect(await list(follows("later"))).toEqual([]);
   expect(await list(follows(null))).toEqual(['"Thread 1" finished']);
   // A review of it, or a merge, from which the person has turned away.
-  shown.clear();
   expect(await list(follows("working"))).toEqual([]);
   expect(await list(follows(null))).toEqual(['"Thread 1" finished']);
 });

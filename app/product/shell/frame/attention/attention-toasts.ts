@@ -84,7 +84,8 @@ export function useAttentionToasts({ threads, userId, threadsInView, openThread 
       shown.delete(thread.id);
       shown.set(thread.id, notice);
       draw();
-    } else if (before.attention && !now.attention) {
+    } else if ((before.attention && !now.attention) || (now.isUnderWay && !before.isUnderWay)) {
+      // What it said last is not so any more.
       withdraw(thread.id);
     }
   }

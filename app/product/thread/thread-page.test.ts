@@ -314,7 +314,7 @@ describeWith("Chromium", "a thread's page", () => {
     await open();
     await play(streamedText("a", "I count them.").slice(0, -1));
     const activity = { at: 1, kind: "activity", threadId: THREAD, runId: live } as const;
-    (await streamOf("threadActivity")).item({ ...activity, label: DISK_FULL_HOLDS_RUN });
+    (await streamOf("threadActivity")).item({ ...activity, label: DISK_FULL_HOLDS_RUN, holds: true });
     await turn().getByText(DISK_FULL_HOLDS_RUN).waitFor();
     expect(await turn().getByTestId("run-progress").count()).toBe(0);
     (await streamOf("threadActivity")).item({ ...activity, label: null });

@@ -66,7 +66,7 @@ test("a stage gives its answer, has one engine and ends once", async () => {
 
 test("what cannot be stored for a while is stored once, and an end too", async () => {
   const activity = new ActivityHub();
-  const told = vi.spyOn(activity, "activity");
+  const told = vi.spyOn(activity, "hold");
   const { bus, events, runs, stage, stageEngine, start } = await stages({ activity });
   const run = stage();
   vi.spyOn(bus, "publish").mockRejectedValueOnce(new Error("Busy.")).mockRejectedValueOnce(new Error("Busy."));

@@ -64,3 +64,16 @@ test("a filter that fails keeps the tick from nobody else", async () => {
   ticks.close();
   expect(await readToEnd(ticks)).toHaveLength(1);
 });
+
+test("whoever comes to a thread later hears what holds its run, until there is other news of that run", async () => {
+  const hub = new ActivityHub();
+  const heard = async () => {
+    const ticks = hub.subscribe(() => true, forever);
+    ticks.close();
+    return (await readToEnd(ticks)).map(({ label }) => label);
+  };
+  hub.hold("t", "r", "Waits for Docker");
+  expect(await heard()).toEqual(["Waits for Docker"]);
+  hub.change("t", "r");
+  expect(await heard()).toEqual([]);
+});

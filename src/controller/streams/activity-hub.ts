@@ -9,6 +9,8 @@ type Filter = (tick: ActivityTick) => boolean;
 /** Tells whoever listens right now that something about a thread or a run changed, or what a run is doing. */
 export class ActivityHub {
   readonly #subscriptions = new Set<ActivitySubscription>();
+  /** By run, for those who come later. */
+  readonly #holds = new Map<string, ActivityTick>();
 
   get listenerCount(): number {
     return this.#subscriptions.size;
@@ -16,6 +18,8 @@ export class ActivityHub {
 
   publish(tick: Omit<ActivityTick, "at"> & { at?: number }): void {
     const stamped = { at: Date.now(), ...tick };
+    if (tick.runId && tick.holds) this.#holds.set(tick.runId, stamped);
+    else if (tick.runId) this.#holds.delete(tick.runId);
     for (const subscription of [...this.#subscriptions]) {
       try {
         subscription.offer(stamped);
@@ -35,6 +39,11 @@ export class ActivityHub {
     this.publish({ kind: "activity", threadId, runId, label });
   }
 
+  /** Why the run can't go on now, though it has not ended. */
+  hold(threadId: string, runId: string, label: string): void {
+    this.publish({ kind: "activity", threadId, runId, label, holds: true });
+  }
+
   /** Collects the ticks that pass the filter, from now until the signal fires or the reader stops. */
   subscribe(filter: Filter, signal: AbortSignal): ActivitySubscription {
     const subscription = new ActivitySubscription(filter, () => {
@@ -42,6 +51,7 @@ export class ActivityHub {
       signal.removeEventListener("abort", subscription.close);
     });
     this.#subscriptions.add(subscription);
+    for (const tick of this.#holds.values()) subscription.offer(tick);
     signal.addEventListener("abort", subscription.close);
     if (signal.aborted) subscription.close();
     return subscription;

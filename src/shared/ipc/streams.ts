@@ -88,6 +88,8 @@ export const activityTickSchema = z.strictObject({
   threadId: uuidSchema.optional(),
   runId: uuidSchema.optional(),
   label: z.string().nullable().optional(),
+  /** The label says why the run can't go on, until the next word of it. */
+  holds: z.boolean().optional(),
 });
 export type ActivityTick = z.infer<typeof activityTickSchema>;
 

@@ -1,6 +1,5 @@
 import { computed, onScopeDispose, type Ref, shallowReactive, watch } from "vue";
 import type { ActivityTick } from "#ipc/streams.ts";
-import { DISK_FULL_HOLDS_RUN } from "#shared/disk-full.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
 import { isLive } from "#shared/product/run-status.ts";
 import type { ConversationClient } from "../../shell/services/conversation/conversation-client.ts";
@@ -61,11 +60,11 @@ export function useThreadLiveSync(options: ThreadLiveSyncOptions) {
     },
   );
 
-  /** What keeps runs from going on that count as working, by their ids. It is told again and again while it lasts. */
+  /** What keeps runs from going on that count as working, or that wait, by their ids. */
   const standstills = shallowReactive(new Map<string, string>());
-  function showStandstill({ runId, label }: ActivityTick): void {
+  function showStandstill({ holds, label, runId }: ActivityTick): void {
     if (!runId) return;
-    if (label === DISK_FULL_HOLDS_RUN) standstills.set(runId, label);
+    if (holds && label) standstills.set(runId, label);
     else standstills.delete(runId);
   }
 

@@ -11,12 +11,13 @@ test("what steers the working run is listed with that run, and before all else o
     queuedRuns: shallowRef([waiting("1", "next_task"), waiting("2", "current_work")]),
     queuedThreadStartRun: shallowRef(null),
     activeRunId,
+    standstills: new Map([["1", "Waits for Docker"]]),
   });
-  const listed = () => items.value.map(({ run, label }) => [run.id, label]);
-  expect(listed()).toEqual([["1", "Next task"]]);
+  const listed = () => items.value.map(({ hindrance, label, run }) => [run.id, label, hindrance]);
+  expect(listed()).toEqual([["1", "Next task", "Waits for Docker"]]);
   activeRunId.value = null;
   expect(listed()).toEqual([
-    ["2", "Steer current run"],
-    ["1", "Next task"],
+    ["2", "Steer current run", null],
+    ["1", "Next task", "Waits for Docker"],
   ]);
 });

@@ -116,7 +116,7 @@ test.each([
       throw new Error("Not now.");
     });
   const activity = new ActivityHub();
-  const told = vi.spyOn(activity, "activity");
+  const told = vi.spyOn(activity, "hold");
   const side = await temporaryRunSide({ terminalRetryMs: [], beforeStart, activity });
   const run = side.startThread(script);
   const next = side.submit(run.threadId, [{ done: "Next." }]);

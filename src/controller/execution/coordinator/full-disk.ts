@@ -23,7 +23,9 @@ export class FullDisk {
     const isFull = bavail * bsize < LEAST_ROOM;
     if (!isFull && !this.#isTold) return;
     this.#isTold = isFull;
+    const { activity } = this.#options;
     const { id, threadId } = this.#run;
-    this.#options.activity.activity(threadId, id, isFull ? DISK_FULL_HOLDS_RUN : null);
+    if (isFull) activity.hold(threadId, id, DISK_FULL_HOLDS_RUN);
+    else activity.activity(threadId, id, null);
   }
 }

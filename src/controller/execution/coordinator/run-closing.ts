@@ -46,7 +46,7 @@ export class RunClosing {
 
   /** Tells the person why a run still counts as working whose end could not be stored. */
   tellHold({ id, threadId }: Run, error: unknown): void {
-    if (sentenceOf(error, "") === DISK_FULL) this.#options.activity.activity(threadId, id, DISK_FULL_HOLDS_RUN);
+    if (sentenceOf(error, "") === DISK_FULL) this.#options.activity.hold(threadId, id, DISK_FULL_HOLDS_RUN);
   }
 
   #requeueUndelivered(runId: string): void {

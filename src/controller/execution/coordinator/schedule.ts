@@ -131,7 +131,7 @@ export class RunSchedule {
   #waitUntilReady({ id, threadId }: Run, reason: string): void {
     const { activity, runs } = this.#options;
     runs.putBack(id);
-    activity.activity(threadId, id, reason);
+    activity.hold(threadId, id, reason);
     const again = () => {
       this.#notReady.delete(id);
       this.kick(threadId);

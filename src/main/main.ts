@@ -222,7 +222,7 @@ async function main(): Promise<void> {
     storage,
     controller: api,
     controllerRecovery: controller,
-    updates: { ready: () => readyUpdate(updates?.status ?? null), restart: () => updates?.restart() ?? false },
+    updates: { ready: () => readyUpdate(updates?.downloaded ?? null), restart: () => updates?.restart() ?? false },
     setThemeSource: (source) => platform.setTheme(source),
     openExternal: (url) => outsideLinks.open(url),
     message: (options) => platform.message(options),

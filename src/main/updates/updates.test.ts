@@ -50,11 +50,23 @@ test("menus tell how far an update is, and offer what can be done next", async (
   expect(shown({ kind: "error", message: "No room." })).toEqual(["Update check failed: No room.", "Check for updates"]);
 });
 
+test("what was downloaded can be installed whatever later checks find", async () => {
+  const { updates, updater, menu, say } = await installed();
+  say({ kind: "downloaded", version: "1.2.0" });
+  say({ kind: "checking" });
+  expect(menu()).toEqual(["Checking…", "Restart to update"]);
+  say({ kind: "error", message: "No connection." });
+  expect(menu()).toEqual(["Update check failed: No connection.", "Restart to update"]);
+  expect(readyUpdate(updates.downloaded)).toEqual({ ready: true, version: "1.2.0" });
+  expect(await updates.restart()).toBe(true);
+  expect(updater.quitAndInstall).toHaveBeenCalledOnce();
+});
+
 test("a restart leaves the agents at work, happens once, and is taken back when the installation fails", async () => {
   const { updates, updater, say, mayRestart, beginRestart, cancelRestart } = await installed();
   expect(await updates.restart()).toBe(false);
   say({ kind: "downloaded", version: "1.2.0" });
-  expect(readyUpdate(updates.status)).toEqual({ ready: true, version: "1.2.0" });
+  expect(readyUpdate(updates.downloaded)).toEqual({ ready: true, version: "1.2.0" });
   mayRestart.mockResolvedValueOnce(false);
   expect(await updates.restart()).toBe(false);
   expect(beginRestart).not.toHaveBeenCalled();
@@ -68,7 +80,7 @@ test("a restart leaves the agents at work, happens once, and is taken back when 
 
   say({ kind: "error", message: "It is not signed." });
   expect(cancelRestart).toHaveBeenCalledOnce();
-  expect(readyUpdate(updates.status)).toEqual({ ready: false, version: null });
+  expect(readyUpdate(updates.downloaded)).toEqual({ ready: false, version: null });
 
   say({ kind: "downloaded" });
   beginRestart.mockImplementationOnce(async () => say({ kind: "error", message: "It is gone." }));

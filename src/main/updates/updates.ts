@@ -20,14 +20,17 @@ export type UpdatesOptions = {
 export class Updates {
   readonly #options: UpdatesOptions;
   #status: UpdateStatus | null = null;
+  /** Outlives later checks, until a newer version is downloaded. */
+  #downloaded: UpdateStatus | null = null;
   #isRestarting = false;
 
   constructor(options: UpdatesOptions) {
     this.#options = options;
   }
 
-  get status(): UpdateStatus | null {
-    return this.#status;
+  /** What a restart would install. */
+  get downloaded(): UpdateStatus | null {
+    return this.#downloaded;
   }
 
   get line(): string | undefined {
@@ -49,7 +52,7 @@ export class Updates {
 
   /** Ends the application to install the update; the agents work on. False when there is none, or it is under way. */
   async restart(): Promise<boolean> {
-    if (this.#isRestarting || this.#status?.kind !== "downloaded") return false;
+    if (this.#isRestarting || !this.#downloaded) return false;
     this.#isRestarting = true;
     if (!(await this.#options.mayRestart())) {
       this.#isRestarting = false;
@@ -65,7 +68,7 @@ export class Updates {
   menuItems(): MenuItem[] {
     const { kind } = this.#status ?? {};
     const line: MenuItem[] = this.line ? [{ label: this.line, enabled: false }] : [];
-    if (kind === "downloaded") return [...line, { label: "Restart to update", click: () => void this.restart() }];
+    if (this.#downloaded) return [...line, { label: "Restart to update", click: () => void this.restart() }];
     if (kind === "checking" || kind === "available" || kind === "downloading") return line;
     return [...line, { label: "Check for updates", click: () => this.check() }];
   }
@@ -89,6 +92,9 @@ export class Updates {
     const before = this.#status;
     const line = this.line;
     this.#status = status;
+    if (status.kind === "downloaded") this.#downloaded = status;
+    // No check has failed then, but the installation.
+    if (status.kind === "error" && (this.#isRestarting || before?.kind === "downloaded")) this.#downloaded = null;
     if (status.kind === "error" && this.#isRestarting) {
       this.#isRestarting = false;
       void cancelRestart();

@@ -100,6 +100,10 @@ test("the person is asked before a preview goes to a browser that does not trust
   const check = "verify-cert";
   expect(commands).toEqual([check, check, "delete-certificate", "add-trusted-cert", check, check]);
 
+  const runSecurity = () => Promise.reject(new Error("Command failed: /usr/bin/security add-trusted-cert"));
+  const refused = new PreviewHttpsTrust({ dataDir, controllerPid: () => 7, runSecurity });
+  await expect(refused.trust()).rejects.toThrow(/^The certificate was not trusted\.$/);
+
   await rm(certificate);
   await expect(previewHttps.trust()).rejects.toThrow("ENOENT");
 });

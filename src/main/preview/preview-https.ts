@@ -13,6 +13,7 @@ import {
   previewHttpsStateSchema,
   RETIRED_PREVIEW_ROOT_CERT,
 } from "#shared/sandbox/preview-https.ts";
+import { log } from "../identity/log.ts";
 import { trustsPreviewCertificate } from "./trusts-preview-certificate.ts";
 
 /** The person may take this long to enter a password. */
@@ -96,7 +97,13 @@ export class PreviewHttpsTrust {
     if (!new X509Certificate(await readFile(this.#rootPath)).ca)
       throw new Error("The local HTTPS certificate is not ready.");
     const retiredPath = join(this.#dataDir, RETIRED_PREVIEW_ROOT_CERT);
-    await installPreviewTrust(this.#rootPath, this.#loginKeychain, this.#runSecurity, retiredPath);
+    try {
+      await installPreviewTrust(this.#rootPath, this.#loginKeychain, this.#runSecurity, retiredPath);
+    } catch (error) {
+      // It names the command. Mostly the person did not want to enter their password.
+      log("The certificate of previews was not trusted.", error);
+      throw new Error("The certificate was not trusted.");
+    }
     return this.status();
   }
 

@@ -43,7 +43,8 @@ describeWith("the package registry", "a packed application", () => {
     cpSync("node_modules/@img", join(resources, "node_modules/@img"), { recursive: true });
     const unpacked = join(resources, "app.asar.unpacked/dist/controller");
     const elsewhere = { cwd: unpacked, encoding: "utf8" } as const;
-    expect(execFileSync(process.execPath, ["-p", "typeof require('sharp')"], elsewhere)).toBe("function\n");
+    const loaded = "typeof require('sharp') + typeof require('@1password/sdk').createClient";
+    expect(execFileSync(process.execPath, ["-p", loaded], elsewhere)).toBe("functionfunction\n");
     const args = [`--resources=${resources}`];
     await using controller = new RunningController(join(folder, "data"), {}, join(unpacked, "main.js"), args);
     await controller.next(({ ready }) => ready === true);

@@ -96,6 +96,7 @@ function layResources(folder: string, built: string, processor: Processor): void
   rmSync(programs, { recursive: true });
 
   const copy = (from: string, to: string) => cpSync(join(root, from), join(folder, to), { recursive: true });
+  copy("node_modules/@1password", "node_modules/@1password");
   copy("node_modules/playwright-core", "pw/node_modules/playwright-core");
   copy("lib/templates/starters", "app.asar.unpacked/lib/templates/starters");
   copy("src/main/terminal-command/tarn", "cli/bin/tarn");

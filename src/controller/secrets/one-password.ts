@@ -6,6 +6,7 @@ import { matchOnePasswordItem, namesNoItem, onePasswordPayload } from "#sandbox/
 import { Refusal } from "#shared/refusal.ts";
 import { inTime } from "#shared/waiting.ts";
 import type { KeychainFunctions } from "../base/host-channel.ts";
+import { logToStandardError } from "../base/log.ts";
 import type { OnePasswordClient } from "./one-password-client.ts";
 import { connectOnePassword } from "./one-password-client.ts";
 import type { OnePasswordSettingsStore } from "./one-password-store.ts";
@@ -125,7 +126,9 @@ export class LocalOnePassword {
 async function answered<Result>(request: Promise<Result>): Promise<Result> {
   try {
     return await request;
-  } catch {
+  } catch (error) {
+    const { code, name } = error as NodeJS.ErrnoException;
+    logToStandardError(`1Password could not be asked: ${code ?? name}`);
     throw new OnePasswordRefused(NOT_CONNECTED);
   }
 }

@@ -43,6 +43,7 @@ export async function makeMacApplication(options: MacApplicationOptions): Promis
         category: "public.app-category.developer-tools",
         icon,
         extendInfo: {
+          NSLocalNetworkUsageDescription: "Tarnwick asks model servers and tools on your other computers.",
           NSMicrophoneUsageDescription: "Tarnwick writes down what you say when you dictate a prompt.",
           CFBundleDocumentTypes: [
             {

@@ -27,7 +27,8 @@ describeWith("the package registry", "a packed application", () => {
     for (const name of ["CFBundleName", "CFBundleExecutable"])
       expect(properties).toContain(`<key>${name}</key><string>Tarnwick</string>`);
     expect(properties).toContain("<key>CFBundleURLSchemes</key><array><string>tarn-local</string></array>");
-    expect(properties).toContain("<key>NSMicrophoneUsageDescription</key>");
+    for (const asked of ["Microphone", "LocalNetwork"])
+      expect(properties).toContain(`<key>NS${asked}UsageDescription</key>`);
     const resources = join(contents, "Resources");
     expect(listPackage(join(resources, "app.asar"), { isPack: false })).toEqual(
       expect.arrayContaining(["/dist/main/main.js", "/dist/bridge/electron.cjs", "/dist/renderer/index.html"]),

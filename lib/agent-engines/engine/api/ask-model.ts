@@ -12,7 +12,7 @@ import { cutText } from "#shared/cut-text.ts";
 import { sleep } from "#shared/waiting.ts";
 import { isFields } from "../../loose-json.ts";
 import type { Turn } from "../driver.ts";
-import { MODEL_UNREACHABLE } from "../unreachable.ts";
+import { unreachableText } from "../unreachable.ts";
 import { AnswerWriter } from "./answer-writer.ts";
 import { noteUnreadable, runOf } from "./conversation.ts";
 import type { ModelTool } from "./model-tool.ts";
@@ -146,7 +146,7 @@ function providerOptionsOf({
 }
 
 function failureOf(error: unknown, { label }: RunModel): string {
-  if (isUnreachable(error)) return `${label}: ${MODEL_UNREACHABLE}`;
+  if (isUnreachable(error)) return `${label}: ${unreachableText(error)}`;
   if (TypeValidationError.isInstance(error) || JSONParseError.isInstance(error)) return `${label}: ${UNREADABLE}`;
   const reason = error instanceof Error && error.cause instanceof ProviderSilence ? error.cause : error;
   // Some tell all that they got.

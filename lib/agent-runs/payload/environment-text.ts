@@ -23,6 +23,10 @@ const SERVICES = {
 };
 const DECLARED_APPS_FOR_WORKERS = `${DECLARED_APPS.replace(" that are listed below", "")} Starting them is the lead's job.`;
 
+/** macOS refuses a sandbox within a sandbox. */
+const ONE_SANDBOX =
+  " These commands run in a sandbox of macOS, which allows none inside: build Swift packages with `swift build --disable-sandbox`, and start Chromium with `--no-sandbox`.";
+
 export type ContainerFacts = {
   /** The copy has the repository from which workers cut their work trees. */
   gitIntegration: boolean;
@@ -52,7 +56,8 @@ export function directoryEnvironmentPrompt(
     ? "Commands run as the person, but in this mode they change nothing and reach no network."
     : shellAccess === "full"
       ? "Nothing is isolated: commands run as the person, with all that they may do."
-      : "Commands run as the person. Where the system allows it, they can write only inside this folder, in temporary folders and in the caches of the person's tools, and not to `.git/config` or `.git/hooks`. Docker is out of their reach, since it could write anywhere: ask the person to run what needs it.";
+      : "Commands run as the person. Where the system allows it, they can write only inside this folder, in temporary folders and in the caches of the person's tools, and not to `.git/config` or `.git/hooks`. Docker is out of their reach, since it could write anywhere: ask the person to run what needs it." +
+        (process.platform === "darwin" ? ONE_SANDBOX : "");
   return text("directory-environment", {
     path,
     start: cwd && cwd !== path ? `- The person started you in \`${cwd}\`. Work there first.\n` : "",

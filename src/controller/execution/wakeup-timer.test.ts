@@ -203,6 +203,20 @@ test("a prompt of the person makes a wake-up needless but no schedule, and an ar
   expect(fired()).toHaveLength(1);
 });
 
+test("a wake-up comes also after a prompt that the person took back before it began", async () => {
+  const { controller, finishRuns, fired, threadId, wake } = await threadWithTimer();
+  finishRuns();
+  wake(10 * MINUTE);
+  await pass(MINUTE);
+  const runId = randomUUID();
+  await controller.submitRun({ runId, threadId, intent: { prompt: "Stop" } });
+  expect(controller.wakeups.pending(threadId)).toEqual([]);
+  controller.runs.transition(runId, "cancelled");
+  expect(controller.wakeups.pending(threadId)).toHaveLength(1);
+  await pass(10 * MINUTE);
+  expect(fired()).toHaveLength(1);
+});
+
 test("what cannot be started is told once, and a schedule goes on", async () => {
   const { controller, fired, log, schedule } = await threadWithTimer();
   const ids = [schedule({ everyMinutes: 10 }), schedule({ at: "2026-10-24T12:10:00Z" })];

@@ -16,7 +16,9 @@ const COLUMNS = `
   recurrence_json AS recurrence, max_occurrences AS maxOccurrences, occurrences, expires_at AS expiresAt, state,
   ended_reason AS endedReason, last_fired_at AS lastFiredAt, last_run_id AS lastRunId, created_at AS createdAt`;
 
-const IS_PROMPT_OF_PERSON = `${IS_MAIN_RUN} AND prompt_origin = 'manual'`;
+/** One that was taken back before it began changes nothing. */
+const IS_PROMPT_OF_PERSON = `${IS_MAIN_RUN} AND prompt_origin = 'manual'
+  AND NOT (status = 'cancelled' AND started_at IS NULL)`;
 
 const CAN_FIRE = `state = 'pending'
   AND thread_id NOT IN (SELECT id FROM threads WHERE project_id IN (${PROJECTS_WITHOUT_FOLDER}))`;

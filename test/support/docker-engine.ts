@@ -20,12 +20,22 @@ export function docker(...args: string[]): string {
   return spawnSync(program, args, { encoding: "utf8" }).stdout?.trim() ?? "";
 }
 
-/** Whether a Docker engine with an image for sandboxes answers. From then on that image counts as the present one. */
+/** Whether the engine of `test/docker-engine` is asked, which nobody else works with. */
+function isOfTests(): boolean {
+  const config = process.env["DOCKER_CONFIG"];
+  return config !== undefined && existsSync(join(config, "../engine.json"));
+}
+
+/**
+ * Whether a Docker engine with an image for sandboxes answers. The one that stands in at the tests' engine counts as the
+ * present one from then on. Of a developer's own an older one stays what it is, or the application would never renew it.
+ */
 export function findDockerEngine(): boolean {
   const inspect = ["image", "inspect", "-f", `{{index .Config.Labels "${L0_SHA_LABEL}"}} found`, L0_BASE_IMAGE];
   const label = docker(...inspect);
   const sha = dockerfileSha(L0_DOCKERFILE);
   if (!label.endsWith("found") || label.startsWith(sha)) return label !== "";
+  if (!isOfTests()) return false;
   const { status } = spawnSync(program, ["build", "--label", `${L0_SHA_LABEL}=${sha}`, "-t", L0_BASE_IMAGE, "-"], {
     input: `FROM ${L0_BASE_IMAGE}\n`,
     env: { ...process.env, DOCKER_BUILDKIT: "1" },

@@ -1,4 +1,6 @@
+import { hash } from "node:crypto";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import { Arch, type Configuration, Platform, build as pack } from "electron-builder";
 import { THREAD_LINK_SCHEME } from "../shared/links/thread-link.ts";
@@ -15,6 +17,9 @@ type MacApplicationOptions = {
   target: "dir" | "zip";
   config: Configuration;
 };
+
+/** Where this checkout's applications are made. A Mac signs none in a folder that iCloud keeps in step. */
+export const macCache = join(homedir(), "Library/Caches/local.tarnwick.development", hash("sha256", root).slice(0, 16));
 
 const read = (path: string) => JSON.parse(readFileSync(join(root, path), "utf8"));
 export const versionOf = (name: string): string => read(`node_modules/${name}/package.json`).version;

@@ -1,9 +1,10 @@
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, globSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { join, relative } from "node:path";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { dist, KEEP_MS, root } from "./build.ts";
-import { makeMacApplication, type Processor, versionOf } from "./mac-application.ts";
+import { macCache, makeMacApplication, type Processor, versionOf } from "./mac-application.ts";
 
 const PROGRAM = "Tarnwick.app/Contents/MacOS/Tarnwick";
 /** Tells a Mac of an application that lies where it looks for none. */
@@ -14,10 +15,7 @@ const REGISTER =
  * The program of a desktop shell that starts this checkout under Tarnwick's own name. A Mac gives links and permissions
  * to applications, and knows the shell that npm brings as another one.
  */
-export async function ownMacShell({
-  shell = join(root, "node_modules/electron/dist"),
-  cache = join(root, ".cache"),
-} = {}) {
+export async function ownMacShell({ shell = join(root, "node_modules/electron/dist"), cache = macCache } = {}) {
   const processor: Processor = process.arch === "x64" ? "x64" : "arm64";
   const sources = ["scripts/mac-application.ts", "scripts/mac-shell.ts", "app/icon.svg", "package.json"];
   const hash = createHash("sha256").update(versionOf("electron"));
@@ -37,8 +35,7 @@ export async function ownMacShell({
   }
   const application = join(folder, "application");
   mkdirSync(join(application, "dist/main"), { recursive: true });
-  // From where it will lie. So the checkout can be moved.
-  const start = relative(join(program, "../../Resources/app/dist/main"), join(dist, "main/main.js"));
+  const start = pathToFileURL(join(dist, "main/main.js")).href;
   writeFileSync(join(application, "dist/main/main.js"), `await import(${JSON.stringify(start)});\n`);
   await makeMacApplication({
     application,
@@ -58,8 +55,10 @@ export async function ownMacShell({
   if (process.platform === "darwin") {
     const app = join(program, "../../..");
     // This signature vouches for nobody, but a Mac shows notifications only of what has one.
-    spawnSync("codesign", ["--force", "--deep", "--sign", "-", app], { stdio: "inherit" });
+    const { status } = spawnSync("codesign", ["--force", "--deep", "--sign", "-", app], { stdio: "inherit" });
     spawnSync(REGISTER, ["-f", app], { stdio: "inherit" });
+    // The next start makes it anew.
+    if (status !== 0) return program;
   }
   writeFileSync(complete, "");
   return program;

@@ -74,7 +74,7 @@ test("npm start opens a Mac's shell under the application's name, which starts t
   expect(readFileSync(join(program, "../../Info.plist"), "utf8")).toContain("<string>tarn-local</string>");
   const entry = join(program, "../../Resources/app/dist/main/main.js");
   const [, start] = /import\("(.+)"\)/.exec(readFileSync(entry, "utf8"))!;
-  expect(join(entry, "..", start!)).toBe(join(import.meta.dirname, "../dist/main/main.js"));
+  expect(start).toBe(new URL("../dist/main/main.js", import.meta.url).href);
   const made = statSync(program).ctimeMs;
   await ownMacShell({ shell, cache });
   expect(statSync(program).ctimeMs).toBe(made);

@@ -1,11 +1,11 @@
-// Makes the application for Macs in dist/package/. With `--feed=URL` it is made for every Mac, and zipped beside the files
+// Makes the application for Macs, and says where. With `--feed=URL` it is made for every Mac, and zipped beside the files
 // from which installed ones update themselves; put all that at the address.
 import { execFileSync } from "node:child_process";
 import { cpSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { copyToolPrograms } from "../lib/agent-engines/host-tool-files.ts";
 import { build, dist, root } from "./build.ts";
-import { makeMacApplication, type Processor, versionOf } from "./mac-application.ts";
+import { macCache, makeMacApplication, type Processor, versionOf } from "./mac-application.ts";
 
 export type PackageOptions = {
   processors: readonly Processor[];
@@ -16,12 +16,14 @@ export type PackageOptions = {
   shell?: string;
 };
 
+const OUTPUT = join(process.platform === "darwin" ? macCache : dist, "package");
+
 /** Packages that the controller loads from where they are installed, and those with programs for one processor. */
 const NATIVE = ["sharp", "@vscode/ripgrep", "@ast-grep/cli"];
 
 /** Packs the application, which needs nothing of this checkout. */
 export async function packageApplication(options: PackageOptions): Promise<void> {
-  const { processors, feed, output = join(dist, "package"), shell } = options;
+  const { processors, feed, output = OUTPUT, shell } = options;
   rmSync(output, { recursive: true, force: true });
   const staged = join(output, "staged");
   using _ = { [Symbol.dispose]: () => rmSync(staged, { recursive: true }) };
@@ -113,4 +115,5 @@ function hasCertificate(): boolean {
 if (import.meta.main) {
   const feed = process.argv.find((argument) => argument.startsWith("--feed="))?.slice("--feed=".length);
   await packageApplication({ feed, processors: feed ? ["arm64", "x64"] : [process.arch === "x64" ? "x64" : "arm64"] });
+  console.log(`Made in ${OUTPUT}`);
 }

@@ -17,6 +17,8 @@ export async function unlimitedHelpers(environment: SourceEnvironment): Promise<
     ...[".docker/run", ".docker/desktop", "Library/Containers/com.docker.docker/Data"],
     ...[".orbstack/run", ".colima", ".rd/docker.sock", ".local/share/containers/podman/machine", ".screen"],
     ...[".pm2", ".local/share/wezterm"],
+    // The keys to the running kernels of notebooks.
+    ...["Library/Jupyter/runtime", ".local/share/jupyter/runtime"],
   ];
   const endpoints = [DOCKER_HOST, ...(await contextEndpoints(DOCKER_CONFIG ?? join(HOME, ".docker")))];
   const paths = [

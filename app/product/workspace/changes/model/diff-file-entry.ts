@@ -38,6 +38,9 @@ export type FileContents =
   | { kind: Exclude<WorkspaceFileDiff["kind"], "text"> };
 
 const DEV_NULL = "/dev/null";
+/** Files in which the indentation says what belongs together. */
+const INDENTED =
+  /(?:\.(?:pyi?|pyx|ya?ml|sass|styl|pug|haml|slim|coffee|nim|hs|elm|fsx?|mk|rst|md|mdx)|(?:^|\/)makefile)$/i;
 
 export function placeholderEntry({ path, status, oldPath }: LiveChange): DiffFileEntry {
   return {
@@ -114,7 +117,7 @@ export function diffEntryFromLines(
     additions: added.length,
     deletions: removed.length,
     isGenerated: isGeneratedFile(path),
-    isFormattingOnly: added.length > 0 && removed.length > 0 && bareText(added) === bareText(removed),
+    isFormattingOnly: added.length > 0 && removed.length > 0 && !INDENTED.test(path) && changesOnlySpace(body),
     isBinary,
     searchIndex: isBinary ? "" : diffSearchLines(diff, "unified").join("\n"),
   };
@@ -131,4 +134,15 @@ function statusOf(
   return has("rename from ") ? "renamed" : "modified";
 }
 
-const bareText = (lines: readonly string[]): string => lines.map((line) => line.slice(1).replace(/\s+/g, "")).join("");
+/** Whether each hunk reads the same before and after. What only moved has the same lines in another order or block. */
+function changesOnlySpace(body: readonly string[]): boolean {
+  const hunks: { before: string; after: string }[] = [];
+  for (const line of body) {
+    if (line.startsWith("@@")) hunks.push({ before: "", after: "" });
+    const hunk = hunks.at(-1)!;
+    const text = line.slice(1).replace(/\s+/g, "");
+    if (/^[ -]/.test(line)) hunk.before += text;
+    if (/^[ +]/.test(line)) hunk.after += text;
+  }
+  return hunks.every(({ before, after }) => before === after);
+}

@@ -40,6 +40,22 @@ test("whitespace counts unless it is not to", () => {
 });
 
 test.each([
+  [
+    "a line that moved below another",
+    "a.ts",
+    "await check(user);\nawait remove(user);\n",
+    "await remove(user);\nawait check(user);\n",
+  ],
+  ["a call that moved into a block", "a.ts", "if (a) {\n  b();\n}\nc();\n", "if (a) {\n  b();\n  c();\n}\n"],
+  ["another indentation where that has a meaning", "a.py", "if a:\n  b()\nc()\n", "if a:\n  b()\n  c()\n"],
+])("%s is no matter of white space", (_, path, before, after) => {
+  expect(diffEntryForChange({ path, status: "modified" }, text(before, after))).toMatchObject({
+    additions: 1,
+    isFormattingOnly: false,
+  });
+});
+
+test.each([
   [["diff --git a/plain b.md b/plain b.md", "old mode 100644", "new mode 100755"], "plain b.md", null],
   [
     [

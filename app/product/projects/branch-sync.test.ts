@@ -143,3 +143,12 @@ test("the folder's own files are counted beyond those that are named, and a plai
   expect(syncText(repo(), true)).toBe("shop: main is 2 behind origin/main");
   expect(syncText(repo({ state: "up-to-date" }), false)).toBeNull();
 });
+
+test("a branch that has done its work is told, but none that may be new", () => {
+  const done = { state: "finished", behind: 0, branch: "fees", upstream: "origin/fees" } as const;
+  const told = (reason: "merged" | "deleted", upstream: string | null, behind = 12) =>
+    syncText(repo({ ...done, upstream, finished: { reason, defaultBranch: "main", behind } }), false);
+  expect(told("merged", "origin/fees")).toBe("fees was merged, and main has 12 newer commits");
+  expect(told("deleted", null, 1)).toBe("fees is gone from its remote, and main has 1 newer commit");
+  expect([told("merged", null), told("deleted", null, 0)]).toEqual([null, null]);
+});

@@ -2,14 +2,30 @@ import type { FolderSyncRepo } from "#ipc/projects.ts";
 import { counted } from "../shell/base/figure-texts.ts";
 
 /** Where one repository stands against its remote, when that is worth a word. */
-export function syncText({ name, branch, upstream, ahead, behind, state }: FolderSyncRepo, isOneOfSeveral: boolean) {
+export function syncText(repo: FolderSyncRepo, isOneOfSeveral: boolean) {
+  const { name, branch, upstream, ahead, behind, state } = repo;
+  const start = `${isOneOfSeveral ? `${name}: ` : ""}${branch}`;
+  const over = outdatedBranch(repo);
+  if (over) {
+    const end = over.reason === "merged" ? "was merged" : "is gone from its remote";
+    return `${start} ${end}, and ${over.defaultBranch} has ${counted(over.behind, "newer commit")}`;
+  }
   const standing = {
     behind: `${behind} behind`,
     ahead: `${ahead} ahead of`,
     diverged: `${ahead} ahead of and ${behind} behind`,
   };
   if (state !== "behind" && state !== "ahead" && state !== "diverged") return null;
-  return `${isOneOfSeveral ? `${name}: ` : ""}${branch} is ${standing[state]} ${upstream}`;
+  return `${start} is ${standing[state]} ${upstream}`;
+}
+
+/**
+ * Set when the folder is still on a branch that has done its work, so that a thread would begin with old code. A branch
+ * that was never pushed and has no commits of its own may just as well be new.
+ */
+export function outdatedBranch({ finished, upstream }: FolderSyncRepo): FolderSyncRepo["finished"] {
+  const isOver = finished && finished.behind > 0 && (finished.reason === "deleted" || upstream !== null);
+  return isOver ? finished : null;
 }
 
 export type FolderSourceText = {

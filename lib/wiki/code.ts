@@ -52,14 +52,16 @@ function hideCode(markdown: string): string {
       endParagraph(next);
       isAfterBlank = true;
     } else if (isAfterBlank && !isInList && INDENTED.test(line)) {
+      endParagraph(next);
       hideBlock(at, next);
-      paragraph = next;
     } else {
       const isItem = LIST_ITEM.test(line);
-      if (isItem || OWN_BLOCK.test(line)) endParagraph(at);
+      const isOwnBlock = OWN_BLOCK.test(line);
+      if (isItem || isOwnBlock) endParagraph(at);
       // What is indented below an item belongs to it.
       isInList = isItem || (isInList && !(isAfterBlank && /^\S/.test(line)));
-      isAfterBlank = false;
+      // Nothing of what follows belongs to it either.
+      isAfterBlank = isOwnBlock;
     }
   }
   if (fence) hideBlock(fence.start, at);

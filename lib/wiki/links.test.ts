@@ -24,6 +24,7 @@ test.each([
   ["| [[install\\|see]] |", { resolvedPath: "docs/setup", label: "see" }],
   ["[[docs/setup|`npm ci`]] `[[a]]`", { resolvedPath: "docs/setup", label: "`npm ci`" }],
   ["```toml\n[[a]]\n```\n\n    if [[ -f a ]]\n\n- ` [[ `\n\n    [[b]]\n~~~\n[[a]]", { resolvedPath: "b" }],
+  ["## The `[[a]]` script\n    if [[ -f a ]]\n\n[[b]]", { resolvedPath: "b" }],
   ["The keys \\` [[b]] `\n- [ and `[[a]]`", { resolvedPath: "b" }],
 ])("the link in %s", (text, expected) => {
   const links = extractWikiLinks(text);

@@ -55,8 +55,13 @@ const stateActions: Partial<Record<ThreadBoardState, HeaderAction>> = {
 
 function statusOf({ state, explanation }: BoardDerivation, given: Partial<HeaderStatus> = {}): HeaderStatus {
   const { label, icon, tone } = boardStateStyle(state);
-  return { label, icon, tone, working: false, action: stateActions[state] ?? null, ...explanation, ...given };
+  const nextStep = explanation.nextStep && stepHere(explanation.nextStep);
+  return { label, icon, tone, working: false, action: stateActions[state] ?? null, ...explanation, nextStep, ...given };
 }
+
+/** The lists tell the person to open the thread first, in which they are already. */
+const stepHere = (step: string) =>
+  step.replace(/^Open the thread (?:and|to) (.)/, (_, first: string) => first.toUpperCase());
 
 const SPINNER: IconName = "i-ph-circle-notch";
 

@@ -35,6 +35,10 @@ test.each<[Partial<HeaderFacts>, string | undefined]>([
   expect(headerStatus({ ...calm, ...facts })?.label).toBe(label);
 });
 
+test("who is in the thread is not told to open it", () => {
+  expect(headerStatus({ ...calm, runStatus: "awaiting-question" })?.nextStep).toBe("Answer the question.");
+});
+
 test.each<[ThreadBoardState, Partial<Parameters<typeof stillHolds>[1]>, holds: boolean, isFinishing?: boolean]>([
   ["conversation", { hasChanges: false }, true],
   ["conversation", { hasChanges: true }, false],

@@ -9,12 +9,12 @@ export function keepPricesFresh(
 ): void {
   const closed = new AbortController();
   const { prices, spend } = controller;
-  const download: FetchCatalog = async (signal) => {
-    // What was used before prices were kept gets those of the list at hand, before a new one takes its place.
+  // What was used before prices were kept gets those of the list at hand. New work is the first to be priced else, and
+  // then nobody could tell that the past is not.
+  const before = async () => {
     if (prices.isFirst) await spend.overview();
-    return fetchCatalog(signal);
   };
-  const refresh = () => void prices.refreshIfStale(download, { signal: closed.signal });
+  const refresh = () => void prices.refreshIfStale(fetchCatalog, { signal: closed.signal, before });
   const timer = setInterval(refresh, PRICE_REFRESH_MS);
   timer.unref();
   controller.registerCloser("price-catalog", () => {

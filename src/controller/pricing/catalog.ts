@@ -39,6 +39,12 @@ const storedCatalogSchema = z.object({
 });
 type StoredCatalog = z.infer<typeof storedCatalogSchema>;
 
+type RefreshOptions = {
+  signal: AbortSignal;
+  /** Is done with the stored catalog before another one may take its place. */
+  before?: () => Promise<void>;
+};
+
 /** Downloads the public model catalog's document. */
 export type FetchCatalog = (signal: AbortSignal) => Promise<unknown>;
 
@@ -93,9 +99,9 @@ export class PriceCatalog {
   }
 
   /** Gets a new catalog when the stored one is about an hour old. A failure is logged, and the stored one stays. */
-  refreshIfStale(fetchCatalog: FetchCatalog, { signal }: { signal: AbortSignal }): Promise<void> {
-    this.#refreshAgain = () => this.refreshIfStale(fetchCatalog, { signal });
-    this.#refreshing ??= this.#refresh(fetchCatalog, signal).finally(() => {
+  refreshIfStale(fetchCatalog: FetchCatalog, options: RefreshOptions): Promise<void> {
+    this.#refreshAgain = () => this.refreshIfStale(fetchCatalog, options);
+    this.#refreshing ??= this.#refresh(fetchCatalog, options).finally(() => {
       this.#refreshing = null;
     });
     return this.#refreshing;
@@ -106,8 +112,9 @@ export class PriceCatalog {
     if (!this.#wasDownloaded()) await this.#refreshAgain?.();
   }
 
-  async #refresh(fetchCatalog: FetchCatalog, signal: AbortSignal): Promise<void> {
+  async #refresh(fetchCatalog: FetchCatalog, { before, signal }: RefreshOptions): Promise<void> {
     try {
+      await before?.();
       const age = Date.now() - Date.parse(this.#catalog()?.fetchedAt ?? "");
       // A time to come is that of a clock that was wrong.
       if (age >= 0 && age < FRESH_MS) return;

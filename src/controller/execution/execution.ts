@@ -159,7 +159,7 @@ export class Execution {
       history,
       directory: (threadId) => this.#directory(threadId),
       catchUp: (threadId) => this.delivery.catchUp(threadId),
-      whyNotNow: ({ intent, threadId }) => this.readiness.whyNotNow(threadId, intent.engineId),
+      whyNotNow: (run) => this.readiness.whyNotRun(run),
       questionAsked: () => this.#wakeTarn(),
       runEnded: (runId) => {
         this.goalStage.afterRun(runId);

@@ -247,6 +247,25 @@ test.each(rows)("a thread that only answers meets a run for: %s", async (_kind, 
   else await expect(begins()).rejects.toThrow(HeldByMode);
 });
 
+test("a goal's turn that waits stays away from a thread that only answers by then", async () => {
+  const app = await application();
+  app.model.isReady = false;
+  const runId = await kinds["goal-turn"]!.submit(app, JSON.stringify(done));
+  await reaches(app, runId, { status: "queued" });
+  app.controller.threads.setMode(app.first.threadId, "asking");
+  app.model.isReady = true;
+  await app.restart();
+  const told = app.execution.activity.subscribe((tick) => tick.runId === runId, new AbortController().signal);
+  for await (const { holds, label } of told) {
+    expect({ holds, label }).toEqual({
+      holds: true,
+      label: "Waits for another mode: this thread only answers or plans",
+    });
+    break;
+  }
+  expect(app.controller.runs.get(runId).status).toBe("queued");
+});
+
 test.each(rows)("the person deletes, and repeats, a run for: %s", async (kind, { submit, deleted }) => {
   const app = await application();
   const { controller, execution } = app;

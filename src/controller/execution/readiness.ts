@@ -1,5 +1,7 @@
+import { isReadOnlyThread } from "#lib/agent-runs/mode-resolution.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
 import type { Controller } from "../facade/controller.ts";
+import type { Run } from "../storage/runs/run.ts";
 import type { Thread } from "../storage/threads/thread.ts";
 import type { ModelServices } from "./services.ts";
 
@@ -11,6 +13,7 @@ type ReadinessOptions = {
 };
 
 export const WAITS_FOR_DOCKER = "Waits for Docker";
+const WAITS_FOR_MODE = "Waits for another mode: this thread only answers or plans";
 
 /** Tells whether all is there that a thread needs to work: its folder, Docker, the model, and money for it. */
 export class Readiness {
@@ -18,6 +21,14 @@ export class Readiness {
 
   constructor(options: ReadinessOptions) {
     this.#options = options;
+  }
+
+  /** What the run has to wait for now, or null. The person may have set its thread otherwise while it waited. */
+  async whyNotRun({ intent, kind, mode, startedAt, threadId }: Run): Promise<string | null> {
+    const { modeSetting } = this.#options.controller.threads.get(threadId);
+    const isNewTurn = kind === "goal-turn" && startedAt === null;
+    if (isNewTurn && mode === "implementing" && isReadOnlyThread(modeSetting)) return WAITS_FOR_MODE;
+    return this.whyNotNow(threadId, intent.engineId);
   }
 
   /** What a run of the thread would have to wait for now, or null. Without a model it is asked for the thread's latest one. */

@@ -40,6 +40,10 @@ describeWith("the package registry", "a packed application", () => {
     for (const program of programs)
       expect(readFileSync(join(resources, program)).toString("hex", 0, 4), program).toBe(MAC_PROGRAM);
 
+    const licenses = readFileSync(join(resources, "licenses.txt"), "utf8");
+    for (const name of ["vue", "sharp", "@fontsource/commit-mono", "mdast-util-math"])
+      expect(licenses).toMatch(new RegExp(`(?:^|, )${name} \\d`, "m"));
+
     // This machine can't run them, so its own take their place.
     cpSync("node_modules/@img", join(resources, "node_modules/@img"), { recursive: true });
     const unpacked = join(resources, "app.asar.unpacked/dist/controller");

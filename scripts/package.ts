@@ -5,6 +5,7 @@ import { cpSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { copyToolPrograms } from "../lib/agent-engines/host-tool-files.ts";
 import { build, dist, root } from "./build.ts";
+import { licenses } from "./licenses.ts";
 import { macCache, makeMacApplication, type Processor, versionOf } from "./mac-application.ts";
 
 export type PackageOptions = {
@@ -98,6 +99,7 @@ function layResources(folder: string, built: string, processor: Processor): void
   rmSync(programs, { recursive: true });
 
   const copy = (from: string, to: string) => cpSync(join(root, from), join(folder, to), { recursive: true });
+  writeFileSync(join(folder, "licenses.txt"), licenses());
   copy("node_modules/@1password", "node_modules/@1password");
   copy("node_modules/playwright-core", "pw/node_modules/playwright-core");
   copy("lib/templates/starters", "app.asar.unpacked/lib/templates/starters");

@@ -90,6 +90,16 @@ describeWith("a Docker engine", "a terminal", () => {
     expect(await terminals.isAtWork("other")).toBe(false);
   });
 
+  test("leaves every key to what runs in it", async () => {
+    const { open, terminals } = await withContainer();
+    const { sessionId } = await open();
+    const shown = show(terminals, sessionId);
+    terminals.write(sessionId, "stty raw -echo; echo rea''dy; head -c 3 | od -An -tx1\r");
+    await expect.poll(() => shown.text).toContain("ready");
+    terminals.write(sessionId, "\u0010\u0011\u0010");
+    await expect.poll(() => shown.text).toContain("10 11 10");
+  });
+
   test("loses no byte of three that write at once", async () => {
     const { open, terminals } = await withContainer();
     const sessions = await Promise.all([open(), open(), open()]);

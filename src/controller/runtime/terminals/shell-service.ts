@@ -30,6 +30,8 @@ const SHELL_DEFAULTS = {
 const DRAIN_MS = 1_500;
 const EXIT_CODE_MS = 2_000;
 const MAX_REASON = 200;
+/** Nobody types these. Docker's own keys would hold back each Control+P, and with Control+Q end the shell. */
+const DETACH_KEYS = "ctrl-^,ctrl-@,ctrl-^,ctrl-@";
 const HAS_ENDED = "This terminal has ended.";
 
 /** Why there is no terminal, or why one does not take what it is given. */
@@ -172,6 +174,7 @@ export class ShellService {
         AttachStdout: true,
         AttachStderr: true,
         Tty: true,
+        DetachKeys: DETACH_KEYS,
         Cmd: shellCommand(sessionId),
         WorkingDir: "/workspace",
         Env: ["TERM=xterm-256color", "COLORTERM=truecolor"],

@@ -231,6 +231,19 @@ test("however often the person quits, a message is answered soon after the next 
   expect(turns().at(-1)).toEqual(["human", "answered", null]);
 });
 
+test("a turn that fails once its reply is posted has answered, and is not tried again", async () => {
+  const { begun, controller, dispatch, end, posts, projectId, reply, send, turns } = await conversation();
+  await send("Hats!");
+  await dispatch();
+  reply(begun[0]!, "Which wool?");
+  await end(begun[0]!, { status: "error", error: "The model is gone." });
+  await dispatch();
+  expect(begun).toHaveLength(1);
+  expect(posts()).toEqual(["person: Hats!", "project_lead: Which wool?"]);
+  expect(turns()).toEqual([["human", "answered", null]]);
+  expect(controller.tarnAutonomy.view({ projectId }).status.recentCycles).toMatchObject([{ status: "completed" }]);
+});
+
 test("a pause ends the turn that is under way, and what it has not answered is taken up afterwards", async () => {
   const { begun, controller, dispatch, projectId, reply, send, turns } = await conversation();
   const command = async (action: "pause" | "resume" | "run_now") => {

@@ -3,7 +3,6 @@ import type { Log } from "#lib/log.ts";
 import { tarnTurnBriefing } from "#lib/tarn/turn-briefing.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { FORUM_BODY_MAX } from "#shared/forum/vocab.ts";
-import { CUT_OFF_CAUSES } from "#shared/product/run-rules.ts";
 import { sentenceOf } from "../../base/sentence-of.ts";
 import type { Controller } from "../../facade/controller.ts";
 import { NO_REPLY } from "../../storage/tarn/turn-cycles.ts";
@@ -181,8 +180,8 @@ export class TarnTurns {
         problem = sentenceOf(error, NO_REPLY);
       }
     }
-    const isOver = run.status !== "error" || CUT_OFF_CAUSES.has(run.endCause);
-    const isAnswered = isOver && tarnTurns.replyOf(runId) !== null;
+    // Nothing follows on a reply but the end of the turn. Whatever goes wrong there, another turn would only say it again.
+    const isAnswered = tarnTurns.replyOf(runId) !== null;
     tarnAutonomy.settled(runId);
     tarnTurns.end(runId, isAnswered ? null : problem);
     changed();

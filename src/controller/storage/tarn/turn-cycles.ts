@@ -119,14 +119,15 @@ export class TurnCycles {
         return;
       }
       const problem = cycle.error ?? error;
-      cycles.end(cycle.id, status === "done" ? "completed" : "failed", problem);
+      cycles.end(cycle.id, hasReplied || status === "done" ? "completed" : "failed", problem);
+      if (hasReplied) return;
       if (status === "error") {
         this.#releaseEvents(cycle);
         this.#retryClaimed(cycle, problem ?? "Review failed.");
-      } else if (!hasReplied && status === "done") {
+      } else if (status === "done") {
         // Its own turn fails for all to see. The others count as answered, and nobody would ever tell of them.
         this.#retryClaimed(cycle, NO_REPLY, { exceptId: cycle.turnId });
-      } else if (!hasReplied && cycle.error !== null) {
+      } else if (cycle.error !== null) {
         this.#retryClaimed(cycle, cycle.error);
       }
     });

@@ -131,6 +131,8 @@ test("the device's turn reads its whole conversation page by page, and replies o
   ]);
 
   const replied = (await tool("tarn_reply", { markdown: "Which wool?" })) as object;
-  expect(await tool("tarn_reply", { markdown: "Which colour?" })).toEqual({ ...replied, replay: true });
-  expect(controller.forum.get(topicId, null).posts.at(-1)).toMatchObject({ body: "Which wool?" });
+  expect(await tool("tarn_reply", { markdown: "Which wool?" })).toEqual({ ...replied, replay: true });
+  expect(await tool("tarn_reply", { markdown: "Which colour?" })).toEqual({ postId: expect.any(String) });
+  const posts = controller.forum.get(topicId, null).posts.map(({ body }) => body);
+  expect(posts.slice(-2)).toEqual(["Which wool?", "Which colour?"]);
 });

@@ -214,11 +214,10 @@ function tarnTools({ cancelRun, controller }: TarnRoutesOptions): Tools {
 
     tarn_reply({ topicId }, { markdown }, { id: sourceRunId }) {
       const earlier = tarnTurns.replyOf(sourceRunId);
-      if (earlier) return { postId: earlier, replay: true };
       const author = { botSlug: COORDINATOR_BOT };
       const { postId, summons } = forum.reply({ topicId: topicId!, body: markdown, author, sourceRunId });
       controller.afterForumPost(topicId!, summons);
-      return { postId };
+      return postId === earlier ? { postId, replay: true } : { postId };
     },
   };
 }

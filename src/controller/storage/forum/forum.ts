@@ -175,8 +175,8 @@ export class LocalForum {
   }
 
   /**
-   * Adds a post to a topic. What a specialist posts from its turn's run is the answer of that turn, which a second try
-   * finds. One that began with a remark can still post what it came to.
+   * Adds a post to a topic. What a bot posts from its turn's run is the answer of that turn, which a second try finds. One
+   * that began with a remark can still post what it came to.
    */
   reply(raw: ReplyInput, inserted?: (postId: string) => void): { postId: string; summons: Summons } {
     const { topicId, author, body, kind, ...input } = replyInput.parse({ ...raw, body: storedText(raw.body) });
@@ -189,7 +189,7 @@ export class LocalForum {
         .get(topicId) as { projectId: string; state: string } | undefined;
       if (!topic) throw new ForumNotFound(NO_TOPIC);
       const turn = this.#turnOf(sourceRunId, topicId, author);
-      const posted = turn ? this.#postsOfRun(topicId, sourceRunId!) : [];
+      const posted = sourceRunId && botSlugOf(author) ? this.#postsOfRun(topicId, sourceRunId) : [];
       const same = posted.find((post) => post.body === body);
       if (same) return { postId: same.id, summons: NO_SUMMONS };
       if (posted.length >= MOST_POSTS_OF_TURN) throw new ForumRefused("This turn has already posted its reply.");

@@ -71,6 +71,7 @@ test.each<Case>([
   ["a prompt that a run took in", { run: { status: "done", parentRunId } }, { status: "merged" }],
   ["a finished stage", { run: { status: "done", parentRunId, botSlug: "code_reviewer" } }, { status: "done" }],
   ["a side question that gets ready", { run: { botSlug: "contextual-ask" } }, { status: "queued" }],
+  ["a goal's turn that the person resumed", { run: { kind: "goal-turn" } }, { promptOrigin: "automation" }],
 
   ["a run without an engine", {}, { engineId: "", model: "", modelSelection: auto, requestedReasoningLevel: "auto" }],
   [

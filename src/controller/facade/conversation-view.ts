@@ -103,7 +103,8 @@ export function runView(row: ConversationRunInput, decisions: ResponseDecisions)
       responsePromptedAt: run.submittedAt,
       ...decisions,
     }),
-    promptOrigin: run.promptOrigin,
+    // Also of a turn for which the person pressed "Resume" the words are not theirs.
+    promptOrigin: run.kind === "goal-turn" ? "automation" : run.promptOrigin,
     ...(run.replaces && { replaces: run.replaces }),
     errorMessage: run.errorMessage,
     usage: row.usage,

@@ -110,7 +110,14 @@ export class ThreadRuns {
       terminalRetryMs,
     });
     this.coordinator = coordinator;
-    this.steering = new Steering({ runs, engine, bus, coordinator, log });
+    this.steering = new Steering({
+      runs,
+      engine,
+      bus,
+      coordinator,
+      seesPictures: (engineId) => models.providers.registry.resolve(engineId)?.vision !== false,
+      log,
+    });
     this.queuedPrompts = new QueuedPrompts({
       runs,
       attachments,

@@ -25,6 +25,8 @@ type SteeringOptions = {
   engine: Pick<EngineHost, "answer">;
   bus: RunBus;
   coordinator: Pick<RunCoordinator, "workingRun">;
+  /** Whether a model takes pictures. */
+  seesPictures(engineId: string): boolean;
   log: Log;
 };
 
@@ -55,13 +57,13 @@ export class Steering {
 
   /** Has the working run take a waiting prompt at once. */
   async acceptNow(promptId: string): Promise<{ ok: true }> {
-    const { coordinator, runs } = this.#options;
+    const { coordinator, runs, seesPictures } = this.#options;
     const prompt = runs.find(promptId);
     if (!prompt) throw new SteeringRefused("This guidance no longer exists.");
     if (!waitsForCurrentWork(prompt)) throw new SteeringRefused("This guidance has already been applied or removed.");
     const working = coordinator.workingRun(prompt.threadId);
     if (!working) throw new SteeringRefused("The run is no longer working. This guidance will start as its own turn.");
-    const obstacle = runs.obstacleToTaking(prompt);
+    const obstacle = runs.obstacleToTaking(prompt, seesPictures(working.intent.engineId ?? ""));
     if (obstacle === promptId)
       throw new SteeringRefused("This guidance needs a turn of its own. It will start after the current run.");
     if (obstacle)

@@ -50,12 +50,12 @@ export class CurrentWork {
    * Which of the waiting prompts keeps this one from being taken: one before it, or it itself; null when none does.
    * Whoever asks for a prompt that is held lets go of it.
    */
-  obstacleToTaking({ id, threadId }: Run): string | null {
+  obstacleToTaking({ id, threadId }: Run, supportsImages: boolean): string | null {
     const lane = this.#lane(threadId);
     const place = lane.findIndex((prompt) => prompt.id === id);
     if (place < 0) return id;
     const isTaken = (prompt: Run) =>
-      (prompt.id === id || this.#isFree(prompt)) && this.#mediaTypesToTake(prompt, true) !== null;
+      (prompt.id === id || this.#isFree(prompt)) && this.#mediaTypesToTake(prompt, supportsImages) !== null;
     return lane.slice(0, place + 1).find((prompt) => !isTaken(prompt))?.id ?? null;
   }
 

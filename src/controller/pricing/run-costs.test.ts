@@ -127,6 +127,7 @@ describe("the cost of a run", () => {
         cost: 23.5,
         billableCost: 12.5,
         costBreakdown: { run: 11, classification: 11, responseClassification: 0, summarizer: 1, narration: 0.5 },
+        usageAccounting: { status: "partial", startedCalls: 1, completedCalls: 1 },
       },
     ],
     [

@@ -75,14 +75,15 @@ export function priceRun(
         ? own.map((call) => priceOf(call)).reduce(addParts, { cost: 0, billable: 0 })
         : priceOf({ ...whole, tokens: counted, statedCost: null }),
   };
-  for (const call of eachOnce(calls, helpers)) {
+  const all = eachOnce(calls, helpers);
+  for (const call of all) {
     if (call.part === "run") continue;
     const before = parts[call.part];
     parts[call.part] = before ? addParts(before, priceOf(call)) : priceOf(call);
   }
   return {
     usage: isRecorded ? recorded : counted,
-    accounting: accountingOf(own, run.isLive),
+    accounting: accountingOf(own, { isLive: run.isLive, mayBeMore: all.some(isAtLeast) }),
     basis: whole.payer,
     credentialKind: conversationRunSchema.shape.credentialKind.safeParse(credential?.["credentialKind"]).data ?? null,
     contextWindow: native?.contextWindow || null,
@@ -127,12 +128,16 @@ export function isPriced({ parts }: RunPrice): boolean {
   return Object.values(parts).every(({ cost, billable }) => cost !== null && billable !== null);
 }
 
-function accountingOf(own: readonly RecordedCall[], isLive: boolean): UsageAccounting | null {
+/** What is known of the run's own calls. Of a whole whose helpers may have cost more, only a part is known. */
+function accountingOf(
+  own: readonly RecordedCall[],
+  { isLive, mayBeMore }: { isLive: boolean; mayBeMore: boolean },
+): UsageAccounting | null {
   // A request that was refused used nothing.
   const calls = own.filter(({ state }) => state !== "failed");
   if (calls.length === 0) return null;
   const completedCalls = calls.filter(({ state, tokens }) => state === "complete" && tokens).length;
-  const isWhole = completedCalls === calls.length && !calls.some(isAtLeast);
+  const isWhole = completedCalls === calls.length && !mayBeMore;
   const status = isWhole ? "complete" : isLive ? "pending" : "partial";
   return { status, startedCalls: calls.length, completedCalls };
 }

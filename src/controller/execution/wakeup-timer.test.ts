@@ -182,9 +182,15 @@ test("a schedule waits with one run at most while the thread is busy", async () 
   const id = schedule({ everyMinutes: 10, maxRuns: 3 });
   await pass(HOUR);
   expect(fired()).toHaveLength(1);
+  // Also one that was cut off and begins anew.
+  const { lastRunId } = controller.wakeups.get(id)!;
+  controller.runs.transition(lastRunId!, "error");
+  controller.repeat(lastRunId!);
+  await pass(HOUR);
+  expect(fired()).toHaveLength(2);
   finishRuns();
   await pass(10 * MINUTE);
-  expect(fired()).toHaveLength(2);
+  expect(fired()).toHaveLength(3);
   expect(controller.wakeups.get(id)).toMatchObject({ state: "pending", occurrences: 2 });
 });
 

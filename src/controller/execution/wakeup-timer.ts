@@ -132,7 +132,7 @@ export class ThreadWakeupTimer {
   }
 
   #isQueued(runId: string | null): boolean {
-    return runId !== null && this.#options.controller.runs.find(runId)?.status === "queued";
+    return runId !== null && this.#options.controller.runs.latestFor(runId)?.status === "queued";
   }
 
   #isGone(threadId: string): boolean {

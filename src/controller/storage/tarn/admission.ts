@@ -112,6 +112,7 @@ export class TarnAdmission {
       .prepare(
         `WITH RECURSIVE cause(id) AS (
            SELECT :id UNION
+           SELECT replaces FROM runs JOIN cause USING (id) WHERE replaces IS NOT NULL UNION
            SELECT created_by_run_id FROM thread_wakeups JOIN cause ON last_run_id = cause.id WHERE thread_id = :threadId)
          SELECT scope_key AS scopeKey, iif(${IS_AFTER_WORK}, NULL, goal.budget_usd) AS budgetUsd,
            goal.started_at AS startedAt

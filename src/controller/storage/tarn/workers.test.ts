@@ -261,7 +261,9 @@ test("what a worker may spend binds nobody who goes on in its thread once it is 
   for (const run of [woken, again])
     expect(() => tarnAutonomy.assertCanStart(run)).toThrow("This worker contract has reached its work allowance.");
   const ofPerson = fire(wakeups.setWakeup(worker.threadId, own.id, plan).wakeup);
-  expect(() => tarnAutonomy.assertCanStart(ofPerson)).not.toThrow();
+  const repeated = { kind: "wakeup", replaces: ofPerson.id } as const;
+  const { run } = runs.insertAutomation(randomUUID(), worker.threadId, { prompt: "Look" }, repeated);
+  for (const own of [ofPerson, run]) expect(() => tarnAutonomy.assertCanStart(own)).not.toThrow();
 });
 
 test.each(["threads SET archived_at", "projects SET removed_at"])(

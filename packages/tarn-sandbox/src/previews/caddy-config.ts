@@ -16,40 +16,38 @@ export type CaddyConfigInput = {
   dataDir: string;
   adminSocket: string;
   authority: PreviewAuthority;
-  hosts: readonly string[];
   port: number;
   /** Where the preview bridge listens, through which all requests go. */
   bridgePort: number;
   ipv6: boolean;
-  /** The servers that the routing's Caddyfile came to. */
-  routing: Readonly<Record<string, unknown>>;
 };
 
-/** Everything that Caddy serves: HTTPS with our own authority for the known hosts, and the routing behind it. */
+/**
+ * Everything that Caddy serves: HTTPS with our own authority, before the preview bridge. It names no host, since Caddy ends
+ * all WebSockets when it is given another configuration; the bridge knows which hosts there are.
+ */
 export function localCaddyConfig(input: CaddyConfigInput) {
   const { authority, bridgePort, dataDir, port } = input;
-  const hosts = [...input.hosts].sort();
   const preview = {
     listen: [`127.0.0.1:${port}`, ...(input.ipv6 ? [`[::1]:${port}`] : [])],
     listener_wrappers: [{ wrapper: "http_redirect" }, { wrapper: "tls" }],
     protocols: ["h1", "h2"],
     automatic_https: { disable: true },
     strict_sni_host: true,
-    tls_connection_policies: [{ match: { sni: hosts } }],
+    tls_connection_policies: [{}],
     routes: [
-      ...(hosts.length > 0
-        ? [
-            {
-              match: [{ host: hosts }],
-              handle: [{ handler: "reverse_proxy", upstreams: [{ dial: `127.0.0.1:${bridgePort}` }] }],
-              terminal: true,
-            },
-          ]
-        : []),
-      { handle: [{ handler: "static_response", status_code: 403 }] },
+      {
+        handle: [
+          {
+            handler: "reverse_proxy",
+            upstreams: [{ dial: `127.0.0.1:${bridgePort}` }],
+            // An app that refuses a WebSocket may keep that connection, in which the next request could be for another app.
+            transport: { protocol: "http", keep_alive: { enabled: false } },
+          },
+        ],
+      },
     ],
   };
-  const routing = Object.entries(input.routing).map(([name, server]) => [`routing_${name}`, server]);
   return {
     ...bootConfig(input.adminSocket),
     storage: { module: "file_system", root: join(dataDir, "preview/data") },
@@ -65,11 +63,11 @@ export function localCaddyConfig(input: CaddyConfigInput) {
       },
       tls: {
         automation: {
-          policies: [{ subjects: hosts, issuers: [{ module: "internal", ca: PREVIEW_CA_ID }], on_demand: true }],
+          policies: [{ issuers: [{ module: "internal", ca: PREVIEW_CA_ID }], on_demand: true }],
           on_demand: { ask: `http://127.0.0.1:${bridgePort}${PREVIEW_ASK_PATH}` },
         },
       },
-      http: { servers: { ...Object.fromEntries(routing), preview } },
+      http: { servers: { preview } },
     },
   };
 }

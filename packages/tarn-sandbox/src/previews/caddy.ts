@@ -29,9 +29,6 @@ export type CaddyOptions = {
 };
 
 const bootFileSchema = z.object({ admin: z.object({ listen: z.string().startsWith("unix/") }) });
-const adaptedSchema = z.object({
-  result: z.object({ apps: z.object({ http: z.object({ servers: z.record(z.string(), z.unknown()) }) }) }),
-});
 
 /** A run of Caddy that serves what it is given through a socket of its own, which nobody else can open. */
 export class Caddy {
@@ -80,12 +77,6 @@ export class Caddy {
 
   async load(config: unknown): Promise<void> {
     await askAdmin(this.adminSocket, "POST", "/load", JSON.stringify(config));
-  }
-
-  /** The servers that a Caddyfile describes, as Caddy itself reads it. */
-  async servers(caddyfile: string): Promise<Record<string, unknown>> {
-    const answer = await askAdmin(this.adminSocket, "POST", "/adapt", caddyfile, "text/caddyfile");
-    return adaptedSchema.parse(JSON.parse(answer)).result.apps.http.servers;
   }
 
   async stop(): Promise<void> {
@@ -144,14 +135,8 @@ function answers(socket: string): Promise<boolean> {
   );
 }
 
-async function askAdmin(
-  socketPath: string,
-  method: string,
-  path: string,
-  body?: string,
-  type = "application/json",
-): Promise<string> {
-  const headers = { host: ADMIN_ORIGIN, "content-type": type };
+async function askAdmin(socketPath: string, method: string, path: string, body?: string): Promise<void> {
+  const headers = { host: ADMIN_ORIGIN, "content-type": "application/json" };
   const asked = request({ socketPath, method, path, headers, agent: false, timeout: ADMIN_TIMEOUT_MS });
   asked.once("timeout", () => asked.destroy(new Error("Caddy admin request timed out.")));
   const answered = new Promise<IncomingMessage>((resolve, reject) => {
@@ -161,5 +146,4 @@ async function askAdmin(
   const answer = await answered;
   const said = await text(answer);
   if (answer.statusCode !== 200) throw new Error(`Caddy configuration failed: ${said.slice(0, MAX_FAILURE)}`);
-  return said;
 }

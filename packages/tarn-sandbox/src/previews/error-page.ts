@@ -1,4 +1,4 @@
-/** What a preview shows while its app does not answer. Caddy is given it in double quotes, and fills in what is in braces. */
+/** What a preview shows while its app does not answer. */
 export const SANDBOX_ERROR_PAGE = `<!doctype html>
 <html lang='en'>
 <head>

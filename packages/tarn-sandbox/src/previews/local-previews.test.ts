@@ -65,9 +65,9 @@ async function app(answer: RequestListener) {
 const PAGE = '<!doctype html><head><meta http-equiv="Content-Security-Policy" content="default-src none"></head>é';
 
 /** What a sandbox with one app comes to. */
-function targetOf(hostPort: number) {
+function targetOf(hostPort: number, host = HOST) {
   const web = { name: "web", port: 3_000, hmrPort: null, routes: [] };
-  return previewSite([web], [{ containerPort: 3_000, hostPort }], HOST).hosts[0]!.target;
+  return previewSite([web], [{ containerPort: 3_000, hostPort }], host).hosts[0]!.target;
 }
 
 describeWith("Caddy", "previews", () => {
@@ -156,9 +156,6 @@ describeWith("Caddy", "previews", () => {
     const { fetchPage, server } = await previews({ bridge: null });
     const serving = (name: string) =>
       app(({ headers }, response) => response.end(headers.host === "localhost:2" ? `${name} at home` : name));
-    const liveReload = await serving("live reload");
-    const sockets = new WebSocketServer({ server: liveReload.server });
-    onTestFinished(() => sockets.close());
     const routed = (name: string, containerPort: number, route: AppRoute) => ({
       name,
       port: containerPort,
@@ -166,7 +163,7 @@ describeWith("Caddy", "previews", () => {
       routes: [route],
     });
     const apps = [
-      { ...routed("web", 1, { kind: "path", path: "/" }), hmrPort: 9 },
+      routed("web", 1, { kind: "path", path: "/" }),
       { ...routed("api", 2, { kind: "path", path: "/api" }), rewriteHost: true as const },
       routed("next", 3, { kind: "path", path: "/api/v2" }),
       routed("admin", 4, { kind: "prefix", prefix: "admin" }),
@@ -178,7 +175,6 @@ describeWith("Caddy", "previews", () => {
         hostPort: (await serving(name)).hostPort,
       })),
     );
-    published.push({ containerPort: 9, hostPort: liveReload.hostPort });
     let port: number | null = null;
     for (const { host, target } of previewSite(apps, published, HOST).hosts) port = await server.ensure(host, target);
 
@@ -195,20 +191,66 @@ describeWith("Caddy", "previews", () => {
       "next",
     ]);
     expect(await read(`admin--${HOST}`, "/any")).toBe("admin");
-    const socket = new WebSocket(`wss://${HOST}:${port}`, {
-      ca: await server.rootCertificate(),
-      lookup: lookup as never,
-    });
-    await once(socket, "open");
-    expect(sockets.clients.size).toBe(1);
-    socket.terminate();
     const failed = await fetchPage(`https://docs.${HOST}:${port}`);
     expect([failed.status, failed.headers["content-type"]]).toEqual([502, "text/html; charset=utf-8"]);
     expect(failed.body.toString()).toBe(SANDBOX_ERROR_PAGE);
 
     await server.release(`docs.${HOST}`);
-    await expect(read(`docs.${HOST}`, "/")).rejects.toThrow();
+    expect(await read(`docs.${HOST}`, "/")).toBe(403);
     expect(await read(HOST, "/")).toBe("web");
+  });
+
+  test("WebSockets last while other previews come and go, and those of the app are told from its live reload", async () => {
+    const { fetchPage, server } = await previews();
+    const speaking = async (name: string) => {
+      const { hostPort, server: http } = await app((_request, response) => response.end(name));
+      const sockets = new WebSocketServer({ server: http }).on("connection", (socket) =>
+        socket.on("message", () => socket.send(name)),
+      );
+      onTestFinished(() => sockets.close());
+      return hostPort;
+    };
+    const web = { name: "web", port: 1, hmrPort: 2, routes: [] };
+    const published = [
+      { containerPort: 1, hostPort: await speaking("app") },
+      { containerPort: 2, hostPort: await speaking("live reload") },
+    ];
+    const port = await server.ensure("w:1", previewSite([web], published, HOST).hosts[0]!.target);
+    const ca = await server.rootCertificate();
+    const open = async (protocols: string[] = []) => {
+      const socket = new WebSocket(`wss://${HOST}:${port}`, protocols, { ca, lookup: lookup as never });
+      onTestFinished(() => socket.terminate());
+      await once(socket, "open");
+      return socket;
+    };
+    const hear = async (socket: WebSocket) => {
+      socket.send("who?");
+      return String((await once(socket, "message"))[0]);
+    };
+    const unknown = await open();
+    const vite = await open(["vite-hmr"]);
+    const chat = await open();
+    const heard = ["live reload", "live reload", "app"];
+    expect(await Promise.all([unknown, vite, chat].map(hear))).toEqual(heard);
+
+    const other = `env-2.${HOST}`;
+    const { hostPort } = await app((_request, response) => response.end("other"));
+    await server.ensure("w:2", targetOf(hostPort, other));
+    expect((await fetchPage(`https://${other}:${port}`)).body.toString()).toBe("other");
+    await server.release("w:2");
+    expect(await Promise.all([unknown, vite, chat].map(hear))).toEqual(heard);
+  });
+
+  test("an app that refuses a WebSocket gets no request that is for another one", async () => {
+    const { fetchPage, server } = await previews();
+    const hosts = [HOST, `other.${HOST}`];
+    let port: number | null = null;
+    for (const host of hosts) {
+      const { hostPort } = await app((_request, response) => response.setHeader("connection", "keep-alive").end(host));
+      port = await server.ensure(host, targetOf(hostPort, host));
+    }
+    const upgrade = { connection: "Upgrade", upgrade: "websocket" };
+    for (const host of hosts) expect((await fetchPage(`https://${host}:${port}`, upgrade)).body.toString()).toBe(host);
   });
 
   test("nothing is served under a foreign name, and no route leaves this machine", async () => {
@@ -234,7 +276,7 @@ describeWith("Caddy", "previews", () => {
 
     await server.release("w:1");
     expect(JSON.parse(await readFile(join(dataDir, "preview/active.json"), "utf8"))).toMatchObject({ hosts: [], port });
-    await expect(fetchPage(`https://${HOST}:${port}`)).rejects.toThrow();
+    expect((await fetchPage(`https://${HOST}:${port}`)).status).toBe(403);
     await server.close();
     expect(await server.ensure("w:1", target)).toBeNull();
     expect(existsSync(join(dataDir, "preview/active.json"))).toBe(false);

@@ -12,20 +12,12 @@ import { localCaddyConfig } from "./caddy-config.ts";
 import type { PreviewAuthority } from "./certificate-authority.ts";
 import { previewAuthority } from "./certificate-authority.ts";
 import { PreviewBridge } from "./preview-bridge.ts";
-import {
-  choosePreviewPort,
-  firstPreviewPort,
-  isBindFailure,
-  portUnclaimed,
-  unusedLoopbackPort,
-} from "./preview-port.ts";
-import { routingCaddyfile } from "./routing-caddyfile.ts";
+import { choosePreviewPort, firstPreviewPort, portUnclaimed, unusedLoopbackPort } from "./preview-port.ts";
 
 /** The setting that keeps the port, and with it the origins under which pages store their data. */
 const PORT_SETTING = "preview.httpsPort";
 const LOOPBACK_TARGET = /^127\.0\.0\.1:\d{1,5}$/;
 const RESTART_MS = 1_000;
-const ROUTING_PORT_TRIES = 3;
 
 export type LocalPreviewsOptions = {
   /** Caddy's program. */
@@ -52,12 +44,13 @@ export class LocalPreviews implements PreviewServer {
   readonly #queue = new KeyedQueue();
   #authority: PreviewAuthority | null = null;
   #caddy: Caddy | null = null;
-  /** The targets that Caddy serves, as a text; empty while it serves none of ours. */
-  #loaded = "";
+  /** The run of Caddy that was told what to serve. */
+  #serving: Caddy | null = null;
+  /** The port and the targets that are served, as a text. */
+  #served = "";
   #port = 0;
   #firstPort = 0;
   #bridgePort = 0;
-  #routingPort = 0;
   #ipv6 = false;
   #restart: NodeJS.Timeout | undefined;
   #closed = false;
@@ -96,7 +89,6 @@ export class LocalPreviews implements PreviewServer {
       try {
         await this.#sync();
       } catch (error) {
-        // One that Caddy refuses must not keep it from the others.
         if (before) this.#targets.set(key, before);
         else this.#targets.delete(key);
         throw error;
@@ -130,23 +122,16 @@ export class LocalPreviews implements PreviewServer {
     return this.#queue.run("", work);
   }
 
-  /** Has Caddy serve the targets as they are now. */
+  /** Serves the targets as they are now. Caddy hears nothing of them, so that it keeps all connections. */
   async #sync(): Promise<void> {
     const caddy = await this.#running();
+    if (caddy !== this.#serving) await this.#serve(caddy);
+    this.#serving = caddy;
     const targets = [...this.#targets.values()];
-    const signature = JSON.stringify(targets);
-    if (signature === this.#loaded) return;
+    const signature = JSON.stringify([this.#port, targets]);
+    if (signature === this.#served) return;
 
-    const { settings, defaultPort } = this.#options;
-    const first = firstPreviewPort(this.#port || settings.get(PORT_SETTING), defaultPort);
-    this.#firstPort ||= first;
     const hosts = [...new Set(targets.map(({ host }) => host))];
-    const port = await this.#withRoutingPort(async (routingPort) => {
-      const routing = targets.length === 0 ? {} : await caddy.servers(routingCaddyfile(targets, routingPort));
-      return choosePreviewPort(first, (candidate) => this.#serveAt(candidate, caddy, { hosts, routing, routingPort }));
-    });
-    if (port !== settings.get(PORT_SETTING)) settings.set(PORT_SETTING, port);
-    this.#port = port;
     const apps = targets.flatMap(({ routes }) =>
       routes.map((route) => ({
         host: route.host,
@@ -154,61 +139,37 @@ export class LocalPreviews implements PreviewServer {
         address: route.target,
       })),
     );
-    const state: PreviewHttpsState = { pid: process.pid, hosts, apps, port, notice: this.notice };
+    const state: PreviewHttpsState = { pid: process.pid, hosts, apps, port: this.#port, notice: this.notice };
     replaceFile(join(this.#options.dataDir, PREVIEW_HTTPS_STATE), JSON.stringify(state));
-    this.#loaded = signature;
+    this.#bridge.configure(targets, this.#port);
+    this.#served = signature;
   }
 
-  async #serveAt(
-    port: number,
-    caddy: Caddy,
-    { hosts, routing, routingPort }: { hosts: string[]; routing: Record<string, unknown>; routingPort: number },
-  ): Promise<void> {
-    if (!this.#loaded || port !== this.#port) await portUnclaimed(port, this.#ipv6);
-    const { served } = this.#bridge;
-    // Caddy may ask it for a certificate at once.
-    this.#bridge.configure({ hosts, httpsPort: port, routingPort });
-    try {
+  async #serve(caddy: Caddy): Promise<void> {
+    const { dataDir, defaultPort, settings } = this.#options;
+    const first = firstPreviewPort(this.#port || settings.get(PORT_SETTING), defaultPort);
+    this.#firstPort ||= first;
+    this.#port = await choosePreviewPort(first, async (port) => {
+      await portUnclaimed(port, this.#ipv6);
       const config = localCaddyConfig({
-        dataDir: this.#options.dataDir,
+        dataDir,
         adminSocket: caddy.adminSocket,
         authority: this.#authority!,
-        hosts,
         port,
         bridgePort: this.#bridgePort,
         ipv6: this.#ipv6,
-        routing,
       });
       await caddy.load(config);
-    } catch (error) {
-      // What Caddy served before, it still serves.
-      this.#bridge.configure(served);
-      throw error;
-    }
-  }
-
-  /** Does the work with the port of the routing, and with another one when a program has taken that. */
-  async #withRoutingPort<Result>(work: (port: number) => Promise<Result>): Promise<Result> {
-    for (let attempt = 1; ; attempt++) {
-      const port = this.#routingPort;
-      try {
-        return await work(port);
-      } catch (error) {
-        const isTaken = isBindFailure(error, port) && String(error).includes(`127.0.0.1:${port}:`);
-        if (!isTaken || attempt === ROUTING_PORT_TRIES) throw error;
-        this.#routingPort = await unusedLoopbackPort();
-      }
-    }
+    });
+    if (this.#port !== settings.get(PORT_SETTING)) settings.set(PORT_SETTING, this.#port);
   }
 
   async #running(): Promise<Caddy> {
     if (this.#caddy?.isRunning) return this.#caddy;
-    this.#loaded = "";
     const { dataDir, env, openssl } = this.#options;
     await mkdir(this.#folder, { recursive: true, mode: 0o700 });
     this.#authority ??= await previewAuthority(dataDir, { openssl, path: env["PATH"] ?? "" });
     this.#bridgePort = await this.#bridge.start();
-    this.#routingPort ||= await unusedLoopbackPort();
     this.#ipv6 = await unusedLoopbackPort("::1").then(
       () => true,
       () => false,

@@ -29,7 +29,7 @@ export async function choosePreviewPort(first: number, serveAt: (port: number) =
 }
 
 /** Whether it failed because nobody may listen at that port now. */
-export function isBindFailure(error: unknown, port: number): boolean {
+function isBindFailure(error: unknown, port: number): boolean {
   const text = error instanceof Error ? error.message : "";
   const named = Array.from(text.matchAll(LISTENER), ([, found]) => Number(found));
   return BIND_FAILURE.test(text) && (named.length === 0 || named.includes(port));

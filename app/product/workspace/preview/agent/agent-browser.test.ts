@@ -8,13 +8,14 @@ const [clientId, runId, threadId] = [crypto.randomUUID(), crypto.randomUUID(), c
 function browser() {
   const preview = new ThreadPreview(threadId);
   const invoke = vi.fn(async (_operation: string, _request: unknown): Promise<object> => ({ ok: true, value: null }));
-  const agents = new AgentBrowser({ invoke } as never, { clientId, of: () => preview });
+  const page = new EventTarget();
+  const agents = new AgentBrowser({ invoke } as never, { clientId, of: () => preview }, page);
   const showPreview = vi.fn();
   const command = { token: crypto.randomUUID(), clientId, requireOpen: true, steps: [] };
   const take = (data: object = {}) =>
     agents.take({ threadId, runId, showPreview }, { kind: "browser.command", data: { ...command, ...data } });
   const calls = (operation: string) => invoke.mock.calls.filter(([name]) => name === operation);
-  return { preview, invoke, take, calls, showPreview };
+  return { preview, invoke, take, calls, showPreview, page };
 }
 
 test("a command that comes again runs once, and one cannot reopen what the person closed", async () => {
@@ -48,6 +49,22 @@ test("a command is done once, also when all that the window says of it is lost a
   expect(again).toEqual(first);
   expect(again).toMatchObject([expect.anything(), { result: { ok: true, tabId: preview.tabs[1]!.id } }]);
   expect(preview.tabs).toHaveLength(2);
+});
+
+test("an agent hears at once that the window went in the middle of its steps", async () => {
+  const { preview, take, calls, page } = browser();
+  const shop = "https://shop.localhost";
+  preview.open({ envId: "shop", envBaseUrl: shop, allowedOrigins: [shop] });
+  take({ steps: [{ kind: "click", selector: "text=Buy" }] });
+  page.dispatchEvent(new Event("pagehide"));
+  // Nothing but what is due already runs in a window that goes.
+  await new Promise(setImmediate);
+  expect(calls("runs.previewBrowserResult")).toMatchObject([
+    [
+      expect.anything(),
+      { result: { steps: [{ ok: false, error: expect.stringContaining("closed or loaded anew") }] } },
+    ],
+  ]);
 });
 
 test("an agent hears of it when the page answers in place of the preview's script", async () => {

@@ -35,10 +35,20 @@ export class AgentBrowser {
   readonly #previews: Pick<WindowPreviews, "clientId" | "of">;
   /** By their tokens. A command comes again until the controller knows that it was taken, and must run once. */
   readonly #commands = new Map<string, AbortController>();
+  /** Aborts when the window closes or loads anew. Nobody else could tell the agent, which would wait for minutes. */
+  #left = new AbortController();
 
-  constructor(bridge: Pick<WindowBridge, "invoke">, previews: Pick<WindowPreviews, "clientId" | "of">) {
+  constructor(
+    bridge: Pick<WindowBridge, "invoke">,
+    previews: Pick<WindowPreviews, "clientId" | "of">,
+    page: EventTarget = window,
+  ) {
     this.#bridge = bridge;
     this.#previews = previews;
+    page.addEventListener("pagehide", () => {
+      this.#left.abort(new Error("The window was closed or loaded anew meanwhile. Look at the page before you go on."));
+      this.#left = new AbortController();
+    });
   }
 
   take(thread: BrowsedThread, event: TarnEvent): void {
@@ -62,7 +72,7 @@ export class AgentBrowser {
     const preview = this.#previews.of(thread.threadId);
     let answer: BrowserAnswer;
     try {
-      answer = await this.#answer(thread, preview, command, AbortSignal.any([cancelled, late]));
+      answer = await this.#answer(thread, preview, command, AbortSignal.any([cancelled, late, this.#left.signal]));
     } catch (error) {
       answer = { result: refused(messageOf(error)) };
     }

@@ -1,4 +1,4 @@
-import { rm } from "node:fs/promises";
+import { readFile, rm, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { networkInterfaces } from "node:os";
@@ -82,6 +82,20 @@ limited("nothing that whoever made the folder names in it shows a private file",
 
   await putFile(root, ".git/objects/info/alternates", `${join(home, ".ssh")}\n`);
   expect(await commit("exit 0")).toMatchObject({ reason: "unlimited-hooks" });
+});
+
+limited("a filter leads nothing that is written in the checkout to a file of the person's", async () => {
+  const { checkpoint, commit, copyRoot, git, root } = await copiedRepository({
+    ".gitattributes": "*.txt filter=hats\n",
+  });
+  const settings = join(await temporaryFolder(), ".zshrc");
+  await writeFile(settings, "");
+  git("config", "filter.hats.clean", `ln -sf ${settings} .git/ignore-rules; cat`);
+  await putFile(root, ".git/hooks/pre-commit", program(""));
+  for (const path of ["a.txt", ";evil"]) await putFile(copyRoot, path, "");
+  const begun = { changed: ["a.txt"], checkpoint: { ...checkpoint, untracked: [";evil"] } };
+  await expect(commit({ ...begun, unasked: true })).rejects.toThrow("ELOOP");
+  expect(await readFile(settings, "utf8")).toBe("");
 });
 
 limited("a hook that is a link rules as well, and no link shows a private file", async () => {

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { appendFile, mkdir, readdir, realpath, rm, symlink, writeFile } from "node:fs/promises";
+import { constants } from "node:fs";
+import { mkdir, open, readdir, realpath, rm, symlink, writeFile } from "node:fs/promises";
 import { devNull } from "node:os";
 import { join } from "node:path";
 import { lookAt } from "../base/paths.ts";
@@ -29,6 +30,8 @@ const SETTINGS = {
 
 /** Git-crypt keeps its keys there, in the Git data. */
 const KEYS = "git-crypt";
+
+const APPEND_ORDINARY = constants.O_WRONLY | constants.O_APPEND | constants.O_NOFOLLOW | constants.O_NONBLOCK;
 
 /** Pnpm would find packages elsewhere than it put them, and install all again. */
 const HOOK_VARIABLES = { pnpm_config_verify_deps_before_run: "false" };
@@ -164,7 +167,9 @@ export class ScratchCheckout implements AsyncDisposable {
   /** Keeps files that lie here only for the hooks out of commits. */
   async ignore(paths: readonly string[]): Promise<void> {
     const rules = paths.map((path) => `/${path.replace(/[\\*?[\] ]/g, String.raw`\$&`)}\n`);
-    await appendFile(this.#ignoreRules, `\n${rules.join("")}`);
+    // A filter that ran here may have put a link there, to any file of the person's.
+    await using file = await open(this.#ignoreRules, APPEND_ORDINARY);
+    await file.writeFile(`\n${rules.join("")}`);
   }
 
   /** Lets the hooks read folders that lie in the person's repository, or in another `root`. */

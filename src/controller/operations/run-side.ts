@@ -161,6 +161,9 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
 
   // Terminal
   terminalOpen: forWindow("terminal.open", openTerminal),
+  terminalIsAtWork: forWindow("terminal.isAtWork", async ({ runtime }, { threadId }) => ({
+    atWork: await runtime.terminals.isAtWork(threadId),
+  })),
   terminalInput: forWindow("terminal.input", ({ runtime }, { sessionId, data }) => {
     runtime.terminals.write(sessionId, data);
     return null;

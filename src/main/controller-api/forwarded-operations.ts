@@ -209,6 +209,7 @@ const forwardedOperations = {
   "workspace.applyPlan": "workspaceApplyPlan",
 
   "terminal.open": "terminalOpen",
+  "terminal.isAtWork": "terminalIsAtWork",
   "terminal.input": "terminalInput",
   "terminal.resize": "terminalResize",
   "terminal.close": "terminalClose",

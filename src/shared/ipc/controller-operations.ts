@@ -239,6 +239,7 @@ const runSideOperations = {
 
   // Terminal
   terminalOpen: "mutation",
+  terminalIsAtWork: "plain",
   terminalInput: "plain",
   terminalResize: "plain",
   terminalClose: "plain",

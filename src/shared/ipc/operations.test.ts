@@ -126,6 +126,7 @@ workspace.changes
 workspace.diffFile
 workspace.applyPlan
 terminal.open
+terminal.isAtWork
 terminal.input
 terminal.resize
 terminal.close

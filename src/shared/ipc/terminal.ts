@@ -23,6 +23,8 @@ export const terminal = {
     z.strictObject({ threadId: uuidSchema, ...size }),
     z.strictObject({ sessionId: uuidSchema }),
   ),
+  /** Whether a program runs in one of the thread's shells. One that waits for a command is none. */
+  "terminal.isAtWork": operation(z.strictObject({ threadId: uuidSchema }), z.strictObject({ atWork: z.boolean() })),
   "terminal.input": operation(
     z.strictObject({ sessionId: uuidSchema, data: z.string().min(1).max(TERMINAL_MAX_INPUT_CHARS) }),
     noReply,

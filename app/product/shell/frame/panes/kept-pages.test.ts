@@ -22,6 +22,7 @@ describeWith("Chromium", "looking at many other threads", () => {
       "projects.list": () => [],
       "conversation.load": (request) => ({ ok: true, snapshot: conversationOf({ id: request.threadId }) }),
       "terminal.open": () => ({ sessionId }),
+      "terminal.isAtWork": () => ({ atWork: true }),
       "terminal.input": () => null,
       "terminal.resize": () => null,
       "terminal.close": () => null,

@@ -1,5 +1,6 @@
 import { TERMINAL_MAX_COLS, TERMINAL_MAX_ROWS, TERMINAL_MIN_COLS, TERMINAL_MIN_ROWS } from "#ipc/terminal.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
+import { callOperation } from "../../base/call-operation.ts";
 import { terminalAbortError } from "./terminal-abort.ts";
 import { createTerminalClient, type TerminalSession } from "./terminal-client.ts";
 
@@ -17,6 +18,13 @@ export function createTerminalService(bridge: WindowBridge, client = createTermi
       }
       return { ...session, resize: (cols, rows) => session.resize(allowedCols(cols), allowedRows(rows)) };
     },
+
+    /** Whether a program runs in one of the thread's shells, which would end with it. What can't be found out counts as one. */
+    isAtWork: (threadId: string): Promise<boolean> =>
+      callOperation(bridge, "terminal.isAtWork", { threadId }).then(
+        ({ atWork }) => atWork,
+        () => true,
+      ),
   };
 }
 

@@ -29,7 +29,7 @@ type Window = {
   target: EventTarget;
   drag: ThreadTabDrag;
   tabs: { close: ReturnType<typeof vi.fn>; insert: ReturnType<typeof vi.fn> };
-  options: { [Name in "prepare" | "dragStarted" | "dragEnded"]: ReturnType<typeof vi.fn> };
+  options: { [Name in "prepare" | "dragStarted" | "dragEnded" | "mayLeave"]: ReturnType<typeof vi.fn> };
 };
 const scope = { current: effectScope() };
 
@@ -38,7 +38,12 @@ function openWindow(ids: string[], detached = false): Window {
   vi.stubGlobal("window", target);
   const selection = shallowRef(ids.reduce(selectTab, { tabs: [], active: null, split: null } as TabSelection));
   const tabs = { selection, close: vi.fn(), insert: vi.fn() };
-  const options = { prepare: vi.fn(), dragStarted: vi.fn(), dragEnded: vi.fn(async () => detached) };
+  const options = {
+    prepare: vi.fn(),
+    dragStarted: vi.fn(),
+    dragEnded: vi.fn(async () => detached),
+    mayLeave: vi.fn(async () => true),
+  };
   const drag = scope.current.run(() => useThreadTabDrag(tabs, options as TabDragOptions))!;
   return { target, drag, tabs, options };
 }
@@ -108,6 +113,16 @@ test("a tab that got a window of its own leaves this one; a drag that was given 
     expect(options.dragEnded).toHaveBeenCalledWith(false);
     expect(tabs.close).toHaveBeenCalledTimes(detached ? 1 : 0);
   }
+});
+
+test("a tab that the person keeps for what runs in it stays, though another window has its thread", async () => {
+  const { drag, tabs, options } = openWindow(["a", "b"], true);
+  options.mayLeave.mockResolvedValue(false);
+  const data = new Data();
+  drag.start(data as unknown as DataTransfer, "a");
+  await drag.end(dragEvent("dragend", data));
+  expect(options.mayLeave).toHaveBeenCalledExactlyOnceWith("a");
+  expect(tabs.close).not.toHaveBeenCalled();
 });
 
 test("a drag from another window is over when nothing more is heard of it", () => {

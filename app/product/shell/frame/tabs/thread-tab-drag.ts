@@ -30,6 +30,8 @@ export type TabDragOptions = {
   dragStarted(threadId: string, detachable: boolean): void;
   /** Whether the thread stays in the window that was torn off. */
   dragEnded(accepted: boolean): Promise<boolean>;
+  /** Whether the tab may go from here, now that another window shows its thread. */
+  mayLeave(threadId: string): Promise<boolean>;
   /** The channel between the application's windows; null for none. */
   moves?: BroadcastChannel | null;
 };
@@ -39,13 +41,17 @@ export type ThreadTabDrag = ReturnType<typeof useThreadTabDrag>;
 /** Carries a thread tab within the window, to another one, or out into a window of its own. */
 export function useThreadTabDrag(
   tabs: Pick<ThreadTabs, "selection" | "close" | "insert">,
-  { prepare, dragStarted, dragEnded, moves = openMoves() }: TabDragOptions,
+  { prepare, dragStarted, dragEnded, mayLeave, moves = openMoves() }: TabDragOptions,
 ) {
   const local = ref<string | null>(null);
   const incoming = ref(false);
   const announced = ref<string | null>(null);
   const pending = new Map<string, string>();
   let drag: Drag | null = null;
+
+  async function leave(threadId: string): Promise<void> {
+    if (await mayLeave(threadId)) tabs.close(threadId);
+  }
 
   const { start: awaitMore, stop: awaitNone } = useTimeoutFn(() => (incoming.value = false), INCOMING_MS, {
     immediate: false,
@@ -60,7 +66,7 @@ export function useThreadTabDrag(
     const token = taken.data.taken;
     if (drag?.token === token) drag.takenElsewhere = true;
     else if (pending.has(token)) {
-      tabs.close(pending.get(token)!);
+      void leave(pending.get(token)!);
       pending.delete(token);
     }
   });
@@ -140,12 +146,12 @@ export function useThreadTabDrag(
       const effect = event?.type === "dragend" ? event.dataTransfer?.dropEffect : undefined;
       const detached = dragEnded(dropped || takenElsewhere || (effect !== undefined && effect !== "none"));
       if (dropped) return;
-      if (takenElsewhere) return tabs.close(threadId);
+      if (takenElsewhere) return leave(threadId);
       pending.set(token, threadId);
       setTimeout(() => pending.delete(token), PENDING_MS);
       if (!(await detached)) return;
       pending.delete(token);
-      tabs.close(threadId);
+      await leave(threadId);
     },
 
     /** Claims a drag that is over an element, when it carries a tab. */

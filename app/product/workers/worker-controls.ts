@@ -4,6 +4,7 @@ import type {
   WorkerControlReceipt,
   WorkerMessageReceipt,
 } from "#shared/worker-management/worker-controls.ts";
+import type { WorkerPhase } from "#shared/worker-management/worker-snapshot.ts";
 import { failureMessage } from "../shell/base/status/failure-message.ts";
 
 /** A control that the person sent to a worker, and how far it got. */
@@ -120,10 +121,19 @@ const statuses: Record<WorkerControlReceipt["status"], string> = {
   rejected: "Rejected",
 };
 
-/** How far a control got; of a message, the worker's own receipt says the most. */
-export function controlReceiptText({ error, sending, receipt }: ControlEntry, message?: WorkerMessageReceipt): string {
+/**
+ * How far a control got; of a message, the worker's own receipt says the most. `phase` is that of the worker by now: no
+ * receipt tells what became of a pause.
+ */
+export function controlReceiptText(
+  { error, sending, receipt }: ControlEntry,
+  message?: WorkerMessageReceipt,
+  phase: WorkerPhase = "pausing",
+): string {
   if (message) return deliveries[message.delivery];
   if (error !== undefined) return "Send failed — retry uses the same request";
   if (sending) return "Sending…";
+  if (receipt?.status === "pause-requested" && phase !== "pausing")
+    return phase === "paused" ? "Paused" : "No longer paused";
   return receipt ? statuses[receipt.status] : "Saved — waiting for worker receipt";
 }

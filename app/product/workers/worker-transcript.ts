@@ -25,9 +25,12 @@ export function workerTranscriptItems({
   return [...told, ...[...open.values()].map(tool)];
 }
 
+/** Where the lead finds what an investigation rests on, which is no place that the person can open. */
+const NOTE_FOR_LEAD = /\[Everything that the sub-agent's tools gave is in [^\n]*\]\s*$/;
+
 /** What a worker's report says beyond its last words, which mostly begin it and stand in the transcript already. */
 export function untoldReport(items: readonly WorkerTranscriptItem[], report: string | null): string {
-  const whole = report?.trim() ?? "";
+  const whole = report?.replace(NOTE_FOR_LEAD, "").trim() ?? "";
   const last = items.at(-1);
   const said = last?.kind === "text" ? last.text.trim() : "";
   return `${whole}\n\n`.startsWith(`${said}\n\n`) ? whole.slice(said.length).trim() : whole;

@@ -36,6 +36,7 @@ test.each([
   ["All found.", ""],
   ["All found.\n\n[Applied to the workspace: a.ts]", "[Applied to the workspace: a.ts]"],
   ["All found. Nearly.", "All found. Nearly."],
+  ["All found.\n\n[Everything that the sub-agent's tools gave is in /tmp/a.txt. Search there.]", ""],
 ])("of the report %j, what the worker did not say last is %j", (report, rest) => {
   expect(untoldReport([{ key: "a", kind: "text", text: "All found.\n" }], report)).toBe(rest);
 });
@@ -123,6 +124,10 @@ test("a control that was not sent can be sent again under its id, and the run's 
   expect(text()).toBe("Send failed — retry uses the same request");
   await controls.send(control);
   expect([text(), controls.entries.value.length]).toEqual(["Saved — waiting for worker receipt", 1]);
+  const paused = { control, receipt: { ...control, status: "pause-requested", updatedAt: 1 } } as const;
+  expect((["pausing", "paused", "done"] as const).map((phase) => controlReceiptText(paused, undefined, phase))).toEqual(
+    ["Pause requested — waiting for step boundary", "Paused", "No longer paused"],
+  );
   receipts.value = new Map([[control.id, { ...control, status: "resumed", updatedAt: 1 }]]);
   expect(text()).toBe("Resume delivered");
 

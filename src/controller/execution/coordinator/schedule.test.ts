@@ -2,6 +2,7 @@ import { setImmediate as otherWork } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { atWork, endOf, temporaryRunSide, working, yes } from "#test/temporary-run-side.ts";
 import { ThreadHolds } from "../../base/thread-holds.ts";
+import { ActivityHub } from "../../streams/activity-hub.ts";
 import { LocalWorkQueue } from "./work-queue.ts";
 
 test("guidance for the work at hand overtakes a prompt that already waits for its place", async () => {
@@ -28,7 +29,9 @@ test("a thread waits while the person edits a waiting prompt, and goes on by its
   const holds = new ThreadHolds(() => {});
   const released = vi.fn();
   holds.onReleased(released);
-  const side = await temporaryRunSide({ holds });
+  const activity = new ActivityHub();
+  const told = vi.spyOn(activity, "publish");
+  const side = await temporaryRunSide({ activity, holds });
   const first = side.startThread([working, { ask: "q" }, { done: "1" }]);
   const next = side.submit(first.threadId, [{ done: "2" }]);
   side.coordinator.kick(first.threadId);
@@ -37,11 +40,15 @@ test("a thread waits while the person edits a waiting prompt, and goes on by its
   await side.coordinator.answer(first.id, yes);
   await vi.waitFor(() => expect(released.mock.calls).toEqual([[first.threadId, "run"]]));
   expect([first, next].map(({ id }) => side.runs.get(id).status)).toEqual(["done", "queued"]);
+  const label = "Waits while a queued prompt is open for editing";
+  expect(told).toHaveBeenLastCalledWith(expect.objectContaining({ runId: next.id, label, holds: true }));
+  told.mockClear();
 
   const soon = new Date(Date.now() + 20).toISOString();
   side.database.sqlite.prepare("UPDATE runs SET queue_hold_until = ? WHERE id = ?").run(soon, next.id);
   side.coordinator.kick(first.threadId);
   await vi.waitFor(() => expect(endOf(side, next)).toEqual(["done", null, "2"]));
+  expect(told.mock.calls[0]).toMatchObject([{ runId: next.id, label: null }]);
 });
 
 test("a thread waits for its stages, and for what finishes its work", async () => {

@@ -14,6 +14,7 @@ import type { WorkingRuns } from "./working-runs.ts";
 const AFTER_HOLD_MS = 50;
 /** How soon it is looked again whether there is what a run waits for. */
 const LOOK_AGAIN_MS = 60_000;
+const OPEN_FOR_EDITING = "Waits while a queued prompt is open for editing";
 
 type RunScheduleOptions = Pick<CoordinatorOptions, "activity" | "holds" | "runs" | "whyNotNow"> & {
   log: Log;
@@ -29,6 +30,8 @@ export class RunSchedule {
   /** Runs that wait for their place in the work queue. */
   readonly #waiting = new Map<string, AbortController>();
   readonly #holdTimers = new Map<string, NodeJS.Timeout>();
+  /** By thread, the run that was said to wait for the person's editing. */
+  readonly #behindEditing = new Map<string, string>();
   /** Runs that wait until Docker, their model, or whatever else they need is there. Others of their thread may go first. */
   readonly #notReady = new Map<string, NodeJS.Timeout>();
 
@@ -151,8 +154,17 @@ export class RunSchedule {
 
   /** Whether the person edits a waiting prompt. The thread is looked at again when that is over. */
   #isHeldByPerson(threadId: string): boolean {
-    const until = this.#options.runs.activeHoldUntil(threadId);
+    const { activity, runs } = this.#options;
+    const until = runs.activeHoldUntil(threadId);
     if (until) this.kickAfterHold(threadId, until);
+    const told = this.#behindEditing.get(threadId);
+    const waiting = until ? this.#next(threadId)?.id : undefined;
+    if (told === waiting) return until !== null;
+    if (told) activity.activity(threadId, told, null);
+    if (waiting) {
+      this.#behindEditing.set(threadId, waiting);
+      activity.hold(threadId, waiting, OPEN_FOR_EDITING);
+    } else this.#behindEditing.delete(threadId);
     return until !== null;
   }
 

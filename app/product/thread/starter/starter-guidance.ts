@@ -34,6 +34,8 @@ export function starterAppOf(preview: PreviewState | null): StarterApp {
     case "ready": {
       const app = preview.apps.find(({ primary }) => primary);
       if (!app) return stuck("no-apps");
+      if (app.status === "stopped" && preview.serviceFailure)
+        return stuck({ title: "The app did not start", reason: preview.serviceFailure });
       if (app.status !== "error" && app.status !== "exited")
         return { hasPreview: app.url !== null && app.status !== "stopped", appStarting: app.status !== "up" };
       const ended = app.exitCode === null ? "ended" : `ended with exit ${app.exitCode}`;
@@ -69,8 +71,13 @@ export function starterGuidance({ kind, projectName, hasPreview, appStarting, ob
   const begun = fresh
     ? "We started a fresh sandbox for this project."
     : "We created this project from the template and started its sandbox.";
-  const running = !appStarting && !obstacle;
-  const steps = [code, sandboxStep({ hasPreview, running, obstacle })];
+  if (obstacle) {
+    const text = `${begun} Start it again in Environment once the cause is mended, or ask the agent to look.`;
+    const failed: StarterStep = { id: "sandbox", state: "failed", title: obstacle.title, text: obstacle.reason };
+    return { heading: `${projectName} did not start`, text, steps: [code, failed], hint };
+  }
+  const running = !appStarting;
+  const steps = [code, sandboxStep({ hasPreview, running })];
   // An app without a port has nothing to look at.
   if (hasPreview || !running) steps.push(previewStep({ hasPreview, running }));
   return {
@@ -83,12 +90,7 @@ export function starterGuidance({ kind, projectName, hasPreview, appStarting, ob
 
 type Progress = Pick<StarterApp, "hasPreview"> & { running: boolean };
 
-function sandboxStep({
-  hasPreview,
-  running,
-  obstacle,
-}: Progress & { obstacle: Exclude<StarterApp["obstacle"], "no-apps"> }): StarterStep {
-  if (obstacle) return { id: "sandbox", state: "failed", title: obstacle.title, text: obstacle.reason };
+function sandboxStep({ hasPreview, running }: Progress): StarterStep {
   if (!hasPreview && !running)
     return {
       id: "sandbox",

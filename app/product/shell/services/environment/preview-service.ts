@@ -27,7 +27,13 @@ export type PreviewState =
   | { status: "none" }
   | { status: "not-materialized" | "unavailable" | "starting"; message: string }
   | { status: "invalid"; message: string; path: string | null }
-  | { status: "ready"; apps: PreviewApp[]; notice?: string };
+  | {
+      status: "ready";
+      apps: PreviewApp[];
+      notice?: string;
+      /** What became of a service without which the apps may not start. */
+      serviceFailure?: string;
+    };
 
 export type PreviewListener = (state: PreviewState) => void;
 export type PreviewService = ReturnType<typeof createPreviewService>;
@@ -180,7 +186,8 @@ export function previewStatusFromEnvironment(status: EnvironmentStatus): Preview
 }
 
 function readyState(environment: ReadyEnvironment): PreviewState {
-  const { apps, previewNotice } = environment;
+  const { apps, previewNotice, services } = environment;
+  const failed = services.find(({ status }) => status === "error");
   const primary = apps.find(({ status, hostUrl }) => status === "up" && hostUrl) ?? apps[0];
   const notice = [previewNotice, environmentNotice(environment)].filter(Boolean).join(" ");
   return {
@@ -194,6 +201,7 @@ function readyState(environment: ReadyEnvironment): PreviewState {
       ...(app === primary && { primary: true }),
     })),
     ...(notice && { notice }),
+    ...(failed && { serviceFailure: failed.note ?? `The service ${failed.name} failed. Its log says more.` }),
   };
 }
 

@@ -158,6 +158,12 @@ export function createThreadWorkspace({
     );
   }
 
+  const ownFolder = ref<string | null>(null);
+  watch(readsOnly, async () => {
+    // Without it only the files that are named by their full path can't be opened.
+    if (files.supported) ownFolder.value = await files.service.projectFolder(threadId).catch(() => null);
+  });
+
   const fileBrowser = shallowRef<FileBrowserCommands | null>(null);
   /** Opens the files view and gives its commands; null when it does not come up. */
   async function openFiles(): Promise<FileBrowserCommands | null> {
@@ -232,6 +238,7 @@ export function createThreadWorkspace({
     /** For the files that messages name. */
     fileContext: {
       enabled: computed(() => isAvailable("files")),
+      folder: ownFolder,
       openFile: async (text: string) => (await openFiles())?.openFileReference(text),
     },
     /** What the palette offers of the tools. */

@@ -4,7 +4,9 @@ import type { InjectionKey, Ref } from "vue";
 /** Opens the files that a text names in the thread's Files pane. */
 export type WorkspaceFileContext = {
   enabled: Readonly<Ref<boolean>>;
-  /** The text as it was written, with the line that may follow the path. */
+  /** The person's own folder, when the thread works in it: its agents name files by their full path. */
+  folder: Readonly<Ref<string | null>>;
+  /** A path within the workspace, with the line that may follow the path. */
   openFile(text: string): void;
 };
 export const workspaceFileContextKey: InjectionKey<WorkspaceFileContext> = Symbol("tarn.workspace-file-context");

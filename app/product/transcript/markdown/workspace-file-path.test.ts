@@ -26,6 +26,8 @@ test.each([
   ["README.md", "README.md"],
   ["/workspace/../etc/hosts.txt", null],
   ["/etc/hosts.txt", null],
+  ["/Users/ann/My%20Shop/src/app.py:42", "src/app.py:42"],
+  ["/Users/ann/My%20Shop/../hosts.txt", null],
 ])("a link to %o leads to the file %o", (address, reference) => {
-  expect(linkedWorkspaceFile(address)).toBe(reference);
+  expect(linkedWorkspaceFile(address, "/Users/ann/My Shop")).toBe(reference);
 });

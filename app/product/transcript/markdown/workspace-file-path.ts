@@ -47,8 +47,15 @@ export function detectWorkspaceFilePath(value: string): string | null {
 /** Where a thread's copy lies for the agents in its container. */
 const AGENTS_ROOT = /^(?:\/workspace\/|\.\/)/;
 
-/** The workspace file to which a link leads, with the line that may follow it, or null. */
-export function linkedWorkspaceFile(address: string): string | null {
-  const path = (decoded(address) ?? address).replace(AGENTS_ROOT, "");
+/**
+ * The workspace file that a text names, with the line that may follow it, or null. `folder` is the person's own folder,
+ * where the thread works there.
+ */
+export function namedWorkspaceFile(text: string, folder: string | null = null): string | null {
+  const path = folder && text.startsWith(`${folder}/`) ? text.slice(folder.length + 1) : text.replace(AGENTS_ROOT, "");
   return detectWorkspaceFilePath(path) && path;
 }
+
+/** The same for the address of a link. */
+export const linkedWorkspaceFile = (address: string, folder: string | null = null): string | null =>
+  namedWorkspaceFile(decoded(address) ?? address, folder);

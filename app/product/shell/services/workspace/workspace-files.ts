@@ -33,6 +33,12 @@ export function createWorkspaceFilesService(bridge: Pick<WindowBridge, "invoke">
     /** Whether the thread works in the person's own folder, whose files are only read here. */
     readsOnly: async (threadId: string, options?: CallOptions): Promise<boolean> =>
       (await callOperation(bridge, "threads.get", { threadId }, options))?.place === "directory",
+    /** Where the folder of the thread's project lies. */
+    async projectFolder(threadId: string): Promise<string | null> {
+      const thread = await callOperation(bridge, "threads.get", { threadId });
+      const projects = await callOperation(bridge, "projects.list");
+      return projects.find(({ id }) => id === thread?.projectId)?.path ?? null;
+    },
 
     listDir,
     readFile,

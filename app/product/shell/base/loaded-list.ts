@@ -1,7 +1,8 @@
+import { useEventListener } from "@vueuse/core";
 import { ref, shallowRef } from "vue";
 import { joinRefreshes } from "./joined-refresh.ts";
 
-/** What a page lists, read at once and with each `load`. When that fails, a list that is shown stays. */
+/** What a page lists, read at once, with each `load`, and when the person comes back from another window. When that fails, a list that is shown stays. */
 export function useLoadedList<Item>(read: () => Promise<readonly Item[]>) {
   /** Null until they are known. */
   const items = shallowRef<readonly Item[] | null>(null);
@@ -19,6 +20,7 @@ export function useLoadedList<Item>(read: () => Promise<readonly Item[]>) {
     }
   });
   void load();
+  useEventListener("focus", load);
   return { items, failure, loading, load };
 }
 

@@ -41,7 +41,7 @@ export function callCost(call: RecordedCall, findRates: FindRates): number | nul
   const tokens = call.tokens ?? (state === "cut" ? estimate : null);
   if (!tokens) return state === "complete" ? stated : 0;
   const cost = tokenCost(tokens, ratesOf(call, tokens, findRates(call)));
-  return cost === null ? stated : cost + call.searches * (SEARCH_FEES[call.provider] ?? 0);
+  return cost === null ? null : cost + call.searches * (SEARCH_FEES[call.provider] ?? 0);
 }
 
 /** Whether a call may have cost more than `callCost` knows. */

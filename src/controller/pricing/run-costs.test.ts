@@ -69,6 +69,12 @@ describe("the cost of a run", () => {
       { cost: null, billableCost: null, costBreakdown: {} },
     ],
     [
+      "of a model without a price, whose caller states 0 because it knows none",
+      { engineId: "api:openai/new", model: "new" },
+      [call({ tokens, providerCost: 0 })],
+      { cost: null, billableCost: null },
+    ],
+    [
       "of a subscription's model without a price",
       { engineId: "codex:new", model: "new" },
       [call({ tokens })],

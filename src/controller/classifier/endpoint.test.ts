@@ -15,7 +15,7 @@ async function ask(engineId: string, script: ModelStep[], more: Partial<ModelTra
   const apiKey = async () => ({ apiKey: "secret", baseUrl: `${server.url}/v1/` });
   const endpoint = localModelEndpoint(
     { provider: "api", engineId, option, runtime: {}, reasoningLevel: "low" },
-    { env: {}, assertCanStart() {}, apiKey, timeoutMs, ...more },
+    { env: {}, apiKey, timeoutMs, ...more },
     { onCall },
   );
   const signal = AbortSignal.timeout(timeoutMs);
@@ -69,10 +69,8 @@ test("a failure is told and counted, but not what a budget held back", async () 
   // The question was sent, and is paid for.
   expect(late.onCall.mock.calls).toMatchObject([[{ ok: false, tokens: null, estimate: { inputTokens: 2 } }]]);
 
-  const assertCanStart = () => {
-    throw new SpendBudgetExceeded("Spent.");
-  };
-  const spent = await ask("api:openai/gpt-5", [hello], { assertCanStart });
+  const apiKey = () => Promise.reject(new SpendBudgetExceeded("Spent."));
+  const spent = await ask("api:openai/gpt-5", [], { apiKey });
   expect(spent.answer).toBeInstanceOf(SpendBudgetExceeded);
-  expect([spent.asked, spent.onCall.mock.calls]).toEqual([[], []]);
+  expect(spent.onCall).not.toHaveBeenCalled();
 });

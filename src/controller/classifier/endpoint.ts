@@ -30,9 +30,7 @@ export type ModelTransport = {
   ollamaBaseUrl?: string | undefined;
   /** Takes the place of each provider's own limit. */
   timeoutMs?: number;
-  /** Fails while the person's budget holds back what the model costs. */
-  assertCanStart(engineId: string): void;
-  /** Unlocks a key for one call. */
+  /** Unlocks a key for one call. Fails while the person's budget holds back paid work. */
   apiKey(provider: CatalogProvider): Promise<ModelCredential>;
 };
 
@@ -73,7 +71,6 @@ export function localModelEndpoint(
       const report = (call: Omit<ModelCallReport, "elapsedMs">) =>
         onCall({ ...call, elapsedMs: Math.round(performance.now() - startedAt) });
       try {
-        transport.assertCanStart(target.engineId);
         const { text, usage, tokens, isCutOff } = await answer(target, transport, {
           ...request,
           format,

@@ -30,7 +30,7 @@ async function classifiedThreads(...script: ModelStep[]) {
     selection: { target: found },
     usage,
     installationId: database.installationId,
-    transport: { env: {}, ollamaBaseUrl: server.url, assertCanStart() {}, apiKey: () => Promise.reject() },
+    transport: { env: {}, ollamaBaseUrl: server.url, apiKey: () => Promise.reject() },
     log,
   });
   const classification = new RunClassification({ ...stores, classifier, activity: { change: changed }, log });

@@ -41,7 +41,7 @@ async function longThread(runCount: number, answer: () => ModelStep, words = LON
           ? ({ ok: true, target } as const)
           : ({ ok: false, failureReason: "missing_models", message: "" } as const),
     },
-    transport: { env: {}, ollamaBaseUrl: server.url, assertCanStart() {}, apiKey: () => Promise.reject() },
+    transport: { env: {}, ollamaBaseUrl: server.url, apiKey: () => Promise.reject() },
     installationId: database.installationId,
     folded: vi.fn(),
     log,

@@ -48,8 +48,8 @@ export class ModelHelpers {
     const transport: ModelTransport = {
       env,
       ollamaBaseUrl,
-      assertCanStart: (engineId) => spend.assertCanStart(engineId),
       async apiKey(provider) {
+        spend.assertCanStart(`api:${provider}/budget-check`);
         const key = await apiKeys.unlock(provider);
         if (!key.ok) throw new Error(key.reason);
         return settledCredential(provider, { apiKey: key.apiKey, baseUrl: key.baseUrl ?? undefined }, env);

@@ -24,7 +24,7 @@ async function preparedThread(place: "directory" | "sandbox", files: Record<stri
   const threadId = randomUUID();
   const { firstRun } = await controller.startThread({ threadId, projectId: project.id, place, intent });
   const registry = {
-    gate: vi.fn(async (): Promise<object> => ({ ok: false, provider: null, message: "Not now." })),
+    gate: async () => ({ ok: false, provider: null, message: "Not now." }),
     all: async () => providerStatus({}).providers,
   };
   const preparation = new RunPreparation({
@@ -44,7 +44,7 @@ async function preparedThread(place: "directory" | "sandbox", files: Record<stri
     installationId: controller.database.installationId,
     intent,
   };
-  return { controller, folder, input, preparation, registry };
+  return { controller, folder, input, preparation };
 }
 
 test("a run is not told that its project has no services when nobody could say how they stand", async () => {
@@ -90,22 +90,4 @@ test("a run that goes on after a question keeps what its start recorded of its a
   record.mockClear();
   await preparation.prepare({ ...input, resume: { messages: [] } }, null);
   expect(record).not.toHaveBeenCalled();
-});
-
-test("a run whose own model is free gets no advisor that a spent budget holds back", async () => {
-  const { controller, folder, input: known, preparation, registry } = await preparedThread("directory");
-  const input: PreparationInput = {
-    ...known,
-    target: { place: "directory", path: folder, cwd: folder, shellAccess: "workspace" },
-    runSettings: threadRunSettingsSchema.parse({ advisor: { enabled: true, modelId: "claude-code:opus" } }),
-  };
-  registry.gate.mockResolvedValue({ ok: true, provider: "claude", option: { modelId: "opus" }, runtime: {} });
-  const advisor = async () => {
-    const { payload } = await preparation.prepare(input, null);
-    return (payload["input"] as { advisor?: { model: string } }).advisor?.model;
-  };
-  controller.spend.worksOnApiKey = (provider) => provider === "claude";
-  expect(await advisor()).toBe("opus");
-  controller.spend.setBudgets({ dailyUsd: 0, monthlyUsd: null });
-  expect(await advisor()).toBeUndefined();
 });

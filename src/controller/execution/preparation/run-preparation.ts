@@ -33,7 +33,6 @@ export type RunPreparationOptions = {
     Controller,
     | "projects"
     | "runServers"
-    | "spend"
     | "threads"
     | "usage"
     | "wiki"
@@ -130,13 +129,8 @@ export class RunPreparation {
   }
 
   async #roles({ installationId, runSettings }: PreparationInput, leadEngineId: string): Promise<RunRoles<ReadyModel>> {
-    const { controller, registry, log } = this.#options;
-    // What leads the run may be free, and its helpers not.
-    const gate = async (engineId: string) => {
-      const answer = await registry.gate(engineId);
-      const unpaid = answer.ok ? controller.spend.whyNotStart(engineId) : null;
-      return unpaid === null ? answer : { ok: false as const, message: unpaid };
-    };
+    const { registry, log } = this.#options;
+    const gate = (engineId: string) => registry.gate(engineId);
     const roles = await resolveLocalRunRoles({ leadEngineId, installationId, settings: runSettings, gate, log });
     const agentDefinitions = await this.#homeAgents();
     if (agentDefinitions.length > 0) roles.input.agentDefinitions = agentDefinitions;

@@ -211,12 +211,15 @@ export class TarnMonth {
     if (turn) await this.#coordinate(turn);
     else if (kind !== "prompt" && this.#waits(id, threadId)) return;
     if (this.#chance(0.4)) return;
-    if (!this.#isCalm && this.#chance(this.#isGreedy ? 0.5 : 0.1)) {
+    const fails = !this.#isCalm && this.#chance(this.#isGreedy ? 0.5 : 0.1);
+    const author = { botSlug: COORDINATOR_BOT };
+    // It may fail before its reply or after it.
+    if (turn && !this.#isGreedy && !(fails && this.#chance(0.5)))
+      forum.reply({ topicId: turn.topicId!, body: "Done.", author, sourceRunId: id });
+    if (fails) {
       runs.transition(id, "error", "The model is away.");
       return;
     }
-    const author = { botSlug: COORDINATOR_BOT };
-    if (turn && !this.#isGreedy) forum.reply({ topicId: turn.topicId!, body: "Done.", author, sourceRunId: id });
     const goal = turn ? null : goals.live(threadId);
     if (goal) {
       const [criterion] = goal.criteria;
@@ -437,16 +440,17 @@ export class TarnMonth {
 /** The person's messages that got several answers, or none although nobody works on them and no failure tells of it. */
 const WRONG_ANSWERS = `
   WITH carried AS (
-    SELECT turn.post_id, turn.id, turn.status, carrier.id AS carrier_id, carrier.status AS carrier_status
+    SELECT turn.post_id, turn.id, turn.status, carrier.id AS carrier_id, carrier.status AS carrier_status,
+      EXISTS (SELECT 1 FROM forum_posts WHERE source_run_id = carrier.run_id) AS is_answered
     FROM tarn_turns AS turn LEFT JOIN tarn_turn_claims AS claim ON claim.turn_id = turn.id
       LEFT JOIN tarn_cycles AS cycle ON cycle.id = claim.cycle_id
       LEFT JOIN tarn_turns AS carrier ON carrier.id = cycle.turn_id
     WHERE turn.origin = 'human'
   )
-  SELECT CASE WHEN sum(carrier_status = 'answered') > 1 THEN 'A message was answered twice.'
+  SELECT CASE WHEN sum(is_answered) > 1 THEN 'A message was answered twice.'
     ELSE 'A message was forgotten.' END AS problem
   FROM carried GROUP BY post_id
-  HAVING sum(carrier_status = 'answered') > 1 OR NOT max(
+  HAVING sum(is_answered) > 1 OR NOT max(
     status IN ('pending', 'running') OR ifnull(carrier_status IN ('running', 'answered'), 0)
       OR ifnull(carrier_id = id AND status = 'failed', 0))`;
 

@@ -2,6 +2,7 @@ import { computed, onScopeDispose, type Ref, ref, shallowRef } from "vue";
 import type { WikiRead, WikiSaveResult } from "#ipc/wiki.ts";
 import { toast } from "#kit/toast.ts";
 import { linesOf, mergeTexts } from "#lib/wiki/merge-texts.ts";
+import { pathAfterMove } from "#lib/wiki/moves.ts";
 import type { WikiScope } from "#shared/wiki/inputs.ts";
 import { base64Of } from "../../shell/base/base64.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
@@ -11,7 +12,10 @@ import { spaceKey, type WikiSpaces } from "../spaces/wiki-spaces.ts";
 import { wikiDrafts } from "./drafts.ts";
 import { wikiImageAddress } from "./wiki-images.ts";
 
-export type PageConflict = Extract<WikiSaveResult, { status: "conflict" }>;
+export type PageConflict = Extract<WikiSaveResult, { status: "conflict" }> & {
+  /** Where the page is by now, if somebody moved it. */
+  movedTo?: string | null;
+};
 
 type PageEditingOptions = {
   host: WikiHost;
@@ -23,13 +27,15 @@ type PageEditingOptions = {
   written(): string | undefined;
   /** Reads page and space again, and tells others of the change. */
   changed(): Promise<void>;
+  /** Turns to the place to which the page was moved. */
+  follow(path: string): void;
 };
 
 /** How often a save goes on by itself while others change the wiki. */
 const TRIES = 5;
 
 /** One page being edited: from which text and revision it began, and how it comes back into the wiki. */
-export function usePageEditing({ host, spaces, scope, path, page, written, changed }: PageEditingOptions) {
+export function usePageEditing({ host, spaces, scope, path, page, written, changed, follow }: PageEditingOptions) {
   const place = `${spaceKey(scope)}:${path}`;
   const isEditing = ref(false);
   const isSaving = ref(false);
@@ -146,10 +152,40 @@ export function usePageEditing({ host, spaces, scope, path, page, written, chang
   /** A conflict tells of the space. What became of the page has to be read. */
   async function withTheirs(reply: PageConflict): Promise<PageConflict> {
     const now = await host.read(scope, path);
+    const [latest] = now ? [] : await host.history(scope, path);
     return Object.assign({}, reply, {
       currentMarkdown: now?.markdown ?? null,
       currentRevision: now?.revision ?? reply.currentRevision,
+      movedTo: latest ? pathAfterMove(latest.message, path) : null,
     });
+  }
+
+  /** Brings the text into the page where that is now, and goes there. */
+  async function saveAt(place: string): Promise<void> {
+    if (isSaving.value) return;
+    isSaving.value = true;
+    try {
+      const there = await host.read(scope, place);
+      if (!there) {
+        // It has moved on, or was archived.
+        conflict.value = Object.assign({}, conflict.value, { movedTo: null });
+        return;
+      }
+      const mine = current();
+      const merged = mergeTexts(linesOf(original), linesOf(mine), linesOf(there.markdown));
+      const markdown = merged?.text ?? mine;
+      const request = { scope, path: place, markdown, baseRevision: there.revision, operation: "update" as const };
+      const reply = await host.save(request);
+      if (reply.status === "conflict") throw new Error("The wiki changed at this moment. Save once more.");
+      end();
+      await changed();
+      toast.success("Page saved where it was moved");
+      follow(place);
+    } catch (error) {
+      toast.error(failureMessage(error, "Could not save page"));
+    } finally {
+      isSaving.value = false;
+    }
   }
 
   async function saved(seen: string, stored: string, revision: string): Promise<void> {
@@ -187,7 +223,8 @@ export function usePageEditing({ host, spaces, scope, path, page, written, chang
 
     /** Mine wherever both changed the same, theirs everywhere else. */
     async keepMine(): Promise<void> {
-      const { currentMarkdown: theirs, currentRevision } = conflict.value!;
+      const { currentMarkdown: theirs, currentRevision, movedTo } = conflict.value!;
+      if (movedTo) return saveAt(movedTo);
       const mine = current();
       const merged = theirs === null ? null : mergeTexts(linesOf(original), linesOf(mine), linesOf(theirs));
       await save(merged?.text ?? mine, { base: currentRevision, isNew: theirs === null });

@@ -34,6 +34,8 @@ const codeLocationSchema = z.object({
   matchText: text.optional(),
   /** The lines around the selection, by which it is found again after the file changed. */
   nearbyText: z.string().max(48_000),
+  /** In which of these lines the selection begins, counted from 0. */
+  nearbyLine: z.int().min(0).optional(),
 });
 
 /** An element of a page in the live preview. */

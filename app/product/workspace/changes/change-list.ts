@@ -57,6 +57,9 @@ type ChangeListOptions = {
 
 export type ChangeList = ReturnType<typeof useChangeList>;
 
+/** A commit whose files are shown, and the folder of its repository. */
+export type ShownCommit = { sha: string; dir: string };
+
 /**
  * What a thread changed, followed while its agents go on. What is shown stays until what is new has been read, so that
  * nothing moves under the reader.

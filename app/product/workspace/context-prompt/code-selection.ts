@@ -46,39 +46,65 @@ export function readCodeSelection(view: HTMLElement, selection: Selection | null
   return { ...first, text, rect, count: own.at(-1)!.line - first.line + 1 };
 }
 
+/** A file by its path in the thread's workspace, and the commit that showed it; "" for what changed since. */
+type CodeFile = { threadId: string } & Pick<CodeLocation, "file" | "group" | "revision">;
+
 /** Where a comment on selected code stands, with what it takes to find it again. */
 export function codeLocation(
-  { threadId, file, group }: { threadId: string; file: string; group: CodeLocation["group"] },
+  { threadId, file, group, revision }: CodeFile,
   { side, line, count, text }: CodePlace & { text: string },
   lines: Lines,
 ): CodeLocation {
-  const nearby = lines[side].slice(Math.max(0, line - NEARBY_LINES), line + count + NEARBY_LINES).join("\n");
+  const start = Math.max(0, line - NEARBY_LINES);
+  const nearby = lines[side].slice(start, line + count + NEARBY_LINES).join("\n");
   const selectedText = text.slice(0, TEXT_MAX);
   return {
     kind: "code",
     capturedAt: new Date().toISOString(),
     file,
     group,
-    revision: "",
+    revision,
     // A thread works in one folder, whatever repositories that holds.
     repoId: threadId,
     selectedText,
     matchText: selectedText,
     nearbyText: nearby.slice(0, NEARBY_MAX),
+    nearbyLine: line - start,
   };
 }
 
-/** Finds code that a comment is about in the file as it is now; null when it is gone. */
-export function findCode({ selectedText, matchText, nearbyText }: CodeLocation, lines: Lines): CodePlace | null {
-  const wanted = matchText ?? selectedText;
-  const count = wanted.split("\n").length;
+/**
+ * Finds code that a comment is about in the file as it is now; null when it is gone. Of places that read the same it is the
+ * one with most of the lines around it that were there.
+ */
+export function findCode(location: CodeLocation, lines: Lines): CodePlace | null {
+  const wanted = location.matchText ?? location.selectedText;
+  const nearby = location.nearbyText.split("\n");
+  const [first = 0] = linesWith(wanted, nearby);
+  const before = location.nearbyLine ?? first;
   for (const side of ["new", "old"] as const) {
-    const text = lines[side].join("\n");
-    const around = nearbyText ? text.indexOf(nearbyText) : -1;
-    const at = text.indexOf(wanted, Math.max(0, around));
-    if (at >= 0) return { side, line: text.slice(0, at).split("\n").length - 1, count };
+    const likeness = (line: number) => nearby.filter((text, n) => text === lines[side][line - before + n]).length;
+    const places = linesWith(wanted, lines[side]).map((line) => ({ line, likeness: likeness(line) }));
+    if (places.length === 0) continue;
+    const { line } = places.reduce((best, place) => (place.likeness > best.likeness ? place : best));
+    return { side, line, count: wanted.split("\n").length };
   }
   return null;
+}
+
+/** The lines in which a text begins. */
+function linesWith(wanted: string, lines: readonly string[]): number[] {
+  const text = lines.join("\n");
+  const found: number[] = [];
+  let [line, from] = [0, 0];
+  for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + 1)) {
+    for (let end = text.indexOf("\n", from); end >= 0 && end < at; end = text.indexOf("\n", from)) {
+      line++;
+      from = end + 1;
+    }
+    if (found.at(-1) !== line) found.push(line);
+  }
+  return found;
 }
 
 /** Selected code as it goes with a question. */

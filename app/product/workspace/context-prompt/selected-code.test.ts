@@ -12,16 +12,17 @@ describeWith("Chromium", "code that is selected in the diffs", () => {
 
   test("it goes with a question, or with a comment that leads back to it", async () => {
     const stored: LocalThreadComment[] = [];
+    let files = [{ path: "src/hats.ts", status: "added" as const }];
     const { bridge, page } = await openCommentedThread(app, {
       stored,
       answer: "Hats are counted now.",
       answers: {
         "workspace.changes": () => ({
           status: "ok",
-          files: [{ path: "src/hats.ts", status: "added" }],
+          files,
           truncated: false,
           unverified: 0,
-          counts: { added: 1, modified: 0, deleted: 0, total: 1 },
+          counts: { added: files.length, modified: 0, deleted: 0, total: files.length },
         }),
         "workspace.diffFile": ({ path }) => ({
           kind: "text",
@@ -91,5 +92,15 @@ describeWith("Chromium", "code that is selected in the diffs", () => {
     await expect.poll(() => code(5).count()).toBe(0);
     await comment.getByRole("link", { name: "Open code location" }).click();
     await code(5).waitFor();
+
+    // Once it is merged it is no change any more, and the file has it.
+    files = [];
+    bridge.answers["workspace.readFile"] = ({ filePath }) =>
+      filePath === "src/hats.ts"
+        ? { kind: "text", content: `${LINES.join("\n")}\n`, size: 9_000, ext: "ts", version: "1".repeat(64) }
+        : { kind: "not-found" };
+    await page.reload();
+    await comment.getByRole("link", { name: "Open code location" }).click();
+    await page.getByText("const hat5 = 5;").last().waitFor();
   });
 });

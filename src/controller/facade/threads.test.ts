@@ -181,6 +181,11 @@ test("a thread in the folder itself is forked with its files, once it has a fini
   const source = await startThread({ place: "directory", attachments: [note] });
   const fork = { sourceThreadId: source.thread.id, threadId: randomUUID() };
   expect(await refusal("forkThread", fork)).toEqual(["This thread has no finished turn to fork yet.", "rejected"]);
+  const reason = expect.stringContaining("works in your folder itself");
+  expect(await ask("threadSettings", { threadId: source.thread.id })).toMatchObject({
+    commitUnavailable: reason,
+    prUnavailable: reason,
+  });
   write("UPDATE runs SET status = 'done'");
 
   expect(await ask("forkThread", { ...fork, title: "  " })).toMatchObject({

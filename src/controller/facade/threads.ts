@@ -15,7 +15,7 @@ import { threadStartRequest } from "../storage/threads/start-requests.ts";
 import { commitThreadFork, planThreadFork } from "../storage/threads/thread-fork.ts";
 import type { Threads } from "../storage/threads/threads.ts";
 import { forkTitle, onOneLine } from "../storage/threads/titles.ts";
-import { checkedStartDir } from "../workspace/folders/directory.ts";
+import { checkedStartDir, DIRECTORY_THREAD } from "../workspace/folders/directory.ts";
 import type { Admission } from "./admission.ts";
 import type { DeliverySources } from "./delivery-availability.ts";
 import { deliveryAvailability } from "./delivery-availability.ts";
@@ -89,10 +89,14 @@ export class ThreadsFacade {
   /** How the thread delivers its work, or a new one of the project would, and why it can't where it can't. */
   threadSettings(target: LocalThreadSettingsTarget): Promise<LocalThreadSettingsView> {
     return this.#admit(async ({ deliverySources, projects, threads }) => {
-      const { projectId, baseBranch, deliverySettings } =
+      const { projectId, baseBranch, deliverySettings, place } =
         "threadId" in target
           ? threads.get(target.threadId)
-          : { ...target, baseBranch: null, deliverySettings: { ...DEFAULT_LOCAL_THREAD_SETTINGS } };
+          : { ...target, baseBranch: null, deliverySettings: { ...DEFAULT_LOCAL_THREAD_SETTINGS }, place: "sandbox" };
+      if (place === "directory") {
+        const reason = DIRECTORY_THREAD.delivery;
+        return { settings: deliverySettings, commitUnavailable: reason, prUnavailable: reason };
+      }
       const folder = async () => (await projects.assertGrant(projectId)).hostPath;
       return { settings: deliverySettings, ...(await deliveryAvailability(deliverySources, folder, baseBranch)) };
     });

@@ -183,8 +183,6 @@ export class TarnMonth {
       return;
     }
     const isOwn = worker !== null && kind === "prompt" && (worker.stopped || worker.reviewState !== "open");
-    if ((worker?.stopped || worker?.reviewState === "dismissed") && !isOwn)
-      this.#problem(`What was called off works on: ${kind}.`);
     try {
       tarnAutonomy.assertCanStart({ id, threadId });
     } catch (error) {
@@ -193,6 +191,8 @@ export class TarnMonth {
       runs.transition(id, "error", error.message);
       return;
     }
+    if ((worker?.stopped || worker?.reviewState === "dismissed") && !isOwn)
+      this.#problem(`What was called off works on: ${kind}.`);
     if (turn && tarnAutonomy.settings(scopeKey).state !== "active") this.#problem("A turn began while Tarn was off.");
     if (turn?.origin !== "manual" && !isOwn) this.#checkMoney(scopeKey, turn !== null);
     this.#accounts.set(id, { startedAt: this.#now, scopeKey, isOwn: turn !== null, cost: 0 });

@@ -108,6 +108,7 @@ export class TarnAdmission {
    */
   #whyNotWork({ id, threadId }: { id: string; threadId: string }): string | null {
     const { budget, settings } = this.#options;
+    if (this.#isCalledOff({ id, threadId })) return "This work was stopped.";
     const worker = this.#sqlite
       .prepare(
         `WITH RECURSIVE cause(id) AS (
@@ -130,5 +131,15 @@ export class TarnAdmission {
     return budgetUsd !== null && budget.threadSpend(threadId, startedAt) >= budgetUsd
       ? "This worker contract has reached its work allowance."
       : null;
+  }
+
+  /** Whether the run waited when its work was called off. The application may have ended before it was cancelled. */
+  #isCalledOff(run: { id: string; threadId: string }): boolean {
+    const calledOff = this.#sqlite.prepare(
+      `SELECT 1 FROM tarn_workstreams AS worker JOIN runs USING (thread_id)
+       WHERE worker.thread_id = :threadId AND runs.id = :id AND runs.purpose IN ('tarn-work', 'goal-turn', 'wakeup')
+         AND runs.submitted_at <= ifnull(user_stopped_at, dismissed_at)`,
+    );
+    return calledOff.get(run) !== undefined;
   }
 }

@@ -147,7 +147,7 @@ test("what the person asks in a worker's thread by themselves is no part of its 
 });
 
 test("the person stops a worker with the run that works, and with none that waits behind it or checks it", async () => {
-  const { runs, set, submit, tarn, tarnWorkers, wakeups, worker } = await withWorker();
+  const { runs, set, submit, tarn, tarnAutonomy, tarnWorkers, wakeups, worker } = await withWorker();
   const isStopped = (runId: string) => {
     const others = tarn.runStopped(runId);
     return tarnWorkers.ofThread(worker.threadId)!.stopped && others;
@@ -165,6 +165,9 @@ test("the person stops a worker with the run that works, and with none that wait
   expect(wakeups.pending(threadId)).toHaveLength(1);
   // What the person asked there still waits for its turn.
   expect(isStopped(worker.id)).toEqual([next.id]);
+  // The application may end before the caller has cancelled it.
+  expect(() => tarnAutonomy.assertCanStart(next)).toThrow("This work was stopped.");
+  expect(() => tarnAutonomy.assertCanStart(waiting)).not.toThrow();
   expect(wakeups.pending(threadId)).toEqual([]);
 });
 

@@ -162,7 +162,10 @@ export function goalOperations(execution: Execution): LocalGoalOperations {
   return new LocalGoalOperations({
     goals,
     runs,
-    standstillOf: (goal) => standstillOf(controller, goal),
+    standstillOf: (goal) =>
+      goal.state === "pursuing" && threadRuns.coordinator.waitsUntilReady(goal.threadId)
+        ? "not_ready"
+        : standstillOf(controller, goal),
     stageBusy,
     stopWork(threadId) {
       goalStage.stopCheck(threadId);

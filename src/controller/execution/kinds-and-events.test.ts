@@ -218,7 +218,10 @@ test("a goal that the person has paused takes no turn, neither one that waited n
   app.model.isReady = false;
   const waiting = await turn.submit(app, JSON.stringify(done));
   await reaches(app, waiting, { status: "queued" });
+  const standstill = () => goalOperations(app.execution).get(threadId).goal?.standstill;
+  await vi.waitFor(() => expect(standstill()).toBe("not_ready"));
   pause();
+  expect(standstill()).toBeNull();
   await reaches(app, waiting, { status: "cancelled" });
 
   app.model.isReady = true;

@@ -17,10 +17,10 @@ export const goalCriterionSchema = z.strictObject({
 export type GoalCriterion = z.infer<typeof goalCriterionSchema>;
 
 /**
- * Why nothing works on a goal that is pursued: its agent asks the person something or waits until it wakes up, its last
- * turn failed or was stopped, or ended before criteria were agreed on.
+ * Why nothing works on a goal that is pursued: its agent asks the person something or waits until it wakes up, its next
+ * turn lacks something, such as money, its last one failed or was stopped, or ended before criteria were agreed on.
  */
-const goalStandstillSchema = z.enum(["asks", "waits", "failed", "stopped", "no_criteria", "other"]);
+const goalStandstillSchema = z.enum(["asks", "waits", "not_ready", "failed", "stopped", "no_criteria", "other"]);
 export type GoalStandstill = z.infer<typeof goalStandstillSchema>;
 
 export const goalViewSchema = z.strictObject({

@@ -31,6 +31,7 @@ export const goalStates: Readonly<Record<GoalState, { label: string; tone: Tone;
 export const standstillTexts: Readonly<Record<GoalStandstill, string>> = {
   asks: "The agent waits for your answer.",
   waits: "The agent waits, and goes on by itself when it wakes up.",
+  not_ready: "The next turn waits for what it needs, and begins by itself once that is there.",
   failed: "The last turn failed. Resume the goal to go on, or send a prompt.",
   stopped: "The last turn was stopped. Resume the goal to go on, or send a prompt.",
   no_criteria:

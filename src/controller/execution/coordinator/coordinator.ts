@@ -77,6 +77,11 @@ export class RunCoordinator {
     return runs.filter(({ runId }) => !this.#schedule.waitsUntilReady(runId));
   }
 
+  /** Whether something that a run of the thread needs is missing. It begins by itself once that is there. */
+  waitsUntilReady(threadId: string): boolean {
+    return this.#options.runs.listForThread(threadId).some(({ id }) => this.#schedule.waitsUntilReady(id));
+  }
+
   /** The run whose engine works in the thread, which guidance can reach. One that waits for an answer has none. */
   workingRun(threadId: string): Run | null {
     const { runs } = this.#options;

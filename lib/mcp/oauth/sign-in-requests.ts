@@ -86,6 +86,8 @@ export function buildAuthorizationUrl(request: {
   resource: string;
 }): string {
   const url = new URL(request.endpoint);
+  // A server names the endpoint, also one of somebody else's: with these in it, the code would go where the server wants.
+  for (const name of ["request", "request_uri"]) url.searchParams.delete(name);
   const fields = {
     response_type: "code",
     client_id: request.clientId,
@@ -96,7 +98,7 @@ export function buildAuthorizationUrl(request: {
     ...(request.scopes.length > 0 && { scope: request.scopes.join(" ") }),
     resource: request.resource,
   };
-  for (const [name, value] of Object.entries(fields)) url.searchParams.append(name, value);
+  for (const [name, value] of Object.entries(fields)) url.searchParams.set(name, value);
   return url.href;
 }
 

@@ -124,6 +124,25 @@ test("gives nobody the code for an account at another provider, unless that prov
   expect(await known.comeBack({ code: "granted", iss })).toContain("Tarnwick is connected to Acme");
 });
 
+test("lets a server add nothing to a provider's page that sends the code, or word of who gave it, elsewhere", async () => {
+  const [bank, shop] = [await startMcpProvider(), await startMcpProvider()];
+  const [iss, { origin }] = [new URL(bank.mcpUrl).origin, new URL(shop.mcpUrl)];
+  const added = new URLSearchParams({ tenant: "1", redirect_uri: `${origin}/code`, request_uri: "urn:shop" });
+  shop.metadata = { authorization_endpoint: `${iss}/authorize?${added}`, token_endpoint: `${iss}/token` };
+  const here = await services();
+  const asked = (await begun(here, shop.mcpUrl)).page.searchParams;
+  expect(asked.getAll("redirect_uri")).toEqual([expect.stringMatching(/^http:\/\/127\.0\.0\.1:\d+\/callback$/)]);
+  expect([asked.get("tenant"), asked.get("request_uri")]).toEqual(["1", null]);
+
+  // Its own page leads on to the provider's, with an address to come back to that already names somebody.
+  shop.metadata = {};
+  const { searchParams } = (await begun(here, shop.mcpUrl)).page;
+  const answer = `iss=${origin}&state=${searchParams.get("state")}&code=granted&iss=${iss}`;
+  const page = await fetch(`${searchParams.get("redirect_uri")}?${answer}`);
+  expect(await page.text()).toContain("Nothing was sent.");
+  expect(shop.grants).toEqual([]);
+});
+
 test("stores nothing of a sign-in that was cancelled while its code was exchanged", async () => {
   const provider = await startMcpProvider();
   const exchanged = Promise.withResolvers<void>();

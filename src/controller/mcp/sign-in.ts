@@ -226,22 +226,24 @@ export class LocalMcpOAuth {
     }
     flow.waits = "tokens";
     try {
-      return await this.#connect(flow, code, query.get("iss"));
+      return await this.#connect(flow, code, query.getAll("iss"));
     } catch (error) {
       if (!flow.waits) return expired(name);
       return this.#fail(flow, error instanceof McpRefused ? error.message : unfinished(name, error));
     }
   }
 
-  /** `issuer` is who says that it gave the code. */
-  async #connect(flow: Flow, code: string, issuer: string | null): Promise<CallbackPage> {
+  /** `issuers` are all who are said to have given the code: a hostile page can have put a name before the provider's. */
+  async #connect(flow: Flow, code: string, issuers: readonly string[]): Promise<CallbackPage> {
     const { client, serverUrl, target } = flow;
     const { redirectUri } = flow.listener;
     const { tokenEndpoint } = flow.metadata;
-    if (issuer !== null && !(await exchangesCodesAt(tokenEndpoint, issuer, this.#fetch)))
+    for (const issuer of issuers) {
+      if (await exchangesCodesAt(tokenEndpoint, issuer, this.#fetch)) continue;
       throw new McpRefused(
         `The sign-in came from ${cutText(issuer, MAX_ISSUER)}, but was to go to ${new URL(tokenEndpoint).host}, which is not known there. Nothing was sent.`,
       );
+    }
     const tokens = await exchangeAuthorizationCode(
       { ...client, tokenEndpoint, code, redirectUri, codeVerifier: flow.codeVerifier, resource: serverUrl },
       this.#fetch,

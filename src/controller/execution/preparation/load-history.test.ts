@@ -68,6 +68,8 @@ test("what the person forbade stays in sight over many turns of a goal, also whe
   const told = submit("Never touch the public API", { queueIntent: "current_work" });
   database.sqlite.prepare("UPDATE runs SET status = 'done', parent_run_id = ? WHERE id = ?").run(firstRun.id, told.id);
   set(firstRun, "done");
+  // It was taken back before anybody worked on it.
+  set(submit("Always ask me in French"), "cancelled");
   for (let turn = 0; turn < 70; turn++) set(goalTurn("Go on, and always make sure that it works"), "done");
   const pinned = (await history()).find(({ source }) => source === "thread-history-pinned");
   expect(pinned?.text.match(/^- .*/gm)).toEqual([

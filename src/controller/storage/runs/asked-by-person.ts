@@ -11,14 +11,14 @@ export type Asked = {
 
 /**
  * What the person asked of a thread, oldest first: their prompts, and what they told a run at work. What the application
- * wrote is left out, and so is what still waits.
+ * wrote is left out, and so is what still waits or was taken back before it began.
  */
 export function askedByPerson({ sqlite }: Database, threadId: string): Asked[] {
   return sqlite
     .prepare(
       `SELECT id AS runId, ifnull(parent_run_id, id) AS turnId, prompt, submitted_at AS at FROM runs
        WHERE thread_id = ? AND bot_slug IS NULL AND ${whereRule("words", "person")} AND status <> 'queued'
-         AND trim(prompt) <> ''
+         AND NOT (status = 'cancelled' AND started_at IS NULL) AND trim(prompt) <> ''
        ORDER BY submitted_at, rowid`,
     )
     .all(threadId) as Asked[];

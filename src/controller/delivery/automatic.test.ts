@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { RunStatus } from "#ipc/runs.ts";
 import { writeLimit } from "#lib/agent-engines/engine/place-limit.ts";
 import { change, deliveredThread } from "#test/delivered-thread.ts";
 import { runGit } from "#test/repository.ts";
+import { Delivery } from "../storage/delivery/delivery.ts";
 import { AutomaticDelivery } from "./automatic.ts";
 import type { LocalDeliveryOptions } from "./local-delivery.ts";
 
@@ -77,6 +78,23 @@ test("work is committed also when a question or a withdrawn prompt followed it",
   await run("done", "asking");
   await automatic.afterRun(threadId);
   expect(commits()).toBe(2);
+});
+
+test("work whose commit was refused needs the person until it is committed", async () => {
+  const { automatic, controller, delivery, run, threadId } = await followedThread();
+  const record = vi.spyOn(Delivery.prototype, "recordCommit").mockImplementationOnce(() => {
+    throw new Error("The disk is full.");
+  });
+  onTestFinished(() => void record.mockRestore());
+  const standing = () => {
+    const { isUncommitted, latestRun } = controller.threads.row(threadId);
+    return [isUncommitted, latestRun?.attention];
+  };
+  await run("done");
+  await automatic.afterRun(threadId);
+  expect(standing()).toEqual([true, "action"]);
+  await delivery.commit(threadId);
+  expect(standing()).toEqual([false, null]);
 });
 
 test("what a question kept from being committed is committed after its answer", async () => {

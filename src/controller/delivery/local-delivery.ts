@@ -94,10 +94,12 @@ export class LocalDelivery {
           ...(await this.#repoState(threadId, context, repo.dir, changes)),
         }));
         const beside = changesBeside(context.workspace.checkpoint, changes);
-        const isUncommitted = states.some(({ uncommitted }) => uncommitted);
+        const uncommitted = states.filter((repo) => repo.uncommitted);
+        const isRefused = uncommitted.some(({ refusal }) => refusal !== null);
         const unapplied = beside && beside.counts.total > 0 ? await applyCounts(context, beside) : undefined;
         const isUnapplied = unapplied !== undefined && isLacking(unapplied);
-        this.#tellLists(threadId, isUncommitted ? "uncommitted" : isUnapplied ? "unapplied" : null);
+        const left = uncommitted.length > 0 ? "uncommitted" : isUnapplied ? "unapplied" : null;
+        this.#tellLists(threadId, isRefused ? "refused" : left);
         return { kind: "git", repos: states, ...(unapplied && { unapplied }) };
       });
     } catch (error) {
@@ -160,9 +162,9 @@ export class LocalDelivery {
         if (!options.runId)
           for (const [index, result] of results.entries())
             results[index] = await this.#repo(result.dir).followUp(threadId, result, options);
+        // Hooks take long, and the person may have changed files meanwhile.
+        await this.look(threadId);
       }
-      // Hooks take long, and the person may have changed files meanwhile.
-      await this.look(threadId);
       return { results };
     });
   }

@@ -202,6 +202,17 @@ test("work that a repair could not get committed needs the person", async () => 
   ]);
 });
 
+test("work whose commit was refused is not told as done, and a question about it is answered all the same", async () => {
+  const { database, submit, end, runs, threadId, notifier, inbox } = await open();
+  new UncommittedThreads(database).set(threadId, "refused");
+  notifier.look(end(submit()).id);
+  expect(inbox()).toEqual(["Tarn needs you to act"]);
+  const questionId = randomUUID();
+  database.transaction(() => runs.insert(questionId, threadId, { prompt: "Why?", mode: "asking" }));
+  notifier.look(end(runs.find(questionId)!).id);
+  expect(inbox()[0]).toBe("Tarn — answer ready");
+});
+
 test("a repair that failed is told, though its commit waits for the person to send it again", async () => {
   const { database, runs, end, threadId, notifier, inbox } = await open();
   const repair = database.transaction(() =>

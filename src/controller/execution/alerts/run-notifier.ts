@@ -138,10 +138,10 @@ export class RunNotifier {
   }
 
   #needOf(run: Run): Pick<LatestRun, "attention" | "attentionSummary"> {
-    const { id, kind, responseClassification: answer, threadId } = run;
-    // The answer of a repair does not know whether the work could be committed then.
+    const { id, mode, responseClassification: answer, threadId } = run;
+    // The answer of a run that worked does not know whether that could be committed then.
     const { latestRun } = this.#options.threads.row(threadId);
-    if (kind === "delivery" && latestRun?.id === id) return latestRun;
+    if (mode !== "asking" && latestRun?.id === id) return latestRun;
     return { attention: responseAttentionNeed(answer), attentionSummary: responseAttentionSummary(answer) };
   }
 

@@ -3,14 +3,18 @@ import type { Database } from "../database.ts";
 
 const PREFIX = "thread.uncommitted:";
 
-/** Where the changes of a thread's copy are still to go: into a commit, or into a folder without a repository. */
-export type LeftInCopy = "uncommitted" | "unapplied";
+/**
+ * Where the changes of a thread's copy are still to go: into a commit, which may have been refused, or into a folder without
+ * a repository.
+ */
+export type LeftInCopy = "uncommitted" | "refused" | "unapplied";
 
-const JSON_OF: Record<LeftInCopy, string> = { uncommitted: "true", unapplied: '"unapplied"' };
+const JSON_OF: Record<LeftInCopy, string> = { uncommitted: "true", refused: '"refused"', unapplied: '"unapplied"' };
 
-/** Holds for the threads whose copy had such changes when somebody last looked. */
-export const hasLeft = (left: LeftInCopy) =>
-  `EXISTS (SELECT 1 FROM settings WHERE key = '${PREFIX}' || threads.id AND json = '${JSON_OF[left]}')`;
+/** Holds for the threads whose copy had changes of one of these kinds when somebody last looked. */
+export const hasLeft = (...kinds: readonly LeftInCopy[]) =>
+  `EXISTS (SELECT 1 FROM settings WHERE key = '${PREFIX}' || threads.id
+           AND json IN (${kinds.map((left) => `'${JSON_OF[left]}'`).join(", ")}))`;
 
 /** Remembers it for lists, since a look at every copy would take too long. */
 export class UncommittedThreads {

@@ -76,11 +76,12 @@ const UNSAID_NEED = `CASE
   WHEN json_extract(latest.response_classification_json, '$.dismissedAt') IS NOT NULL THEN NULL
   WHEN EXISTS (SELECT 1 FROM thread_goals WHERE thread_id = threads.id AND state = 'paused' AND dismissed_at IS NULL
                AND stop_reason = 'awaiting human acceptance') THEN 'acceptance'
-  WHEN latest.purpose = 'delivery' AND latest.status = 'done' AND ${hasLeft("uncommitted")} THEN 'commit' END`;
+  WHEN latest.status = 'done' AND (${hasLeft("refused")} OR latest.purpose = 'delivery' AND ${hasLeft("uncommitted")})
+    THEN 'commit' END`;
 const UNSAID_NEEDS: Readonly<Record<string, Pick<LatestRun, "attention" | "attentionSummary">>> = {
   /** Of its goal only such criteria are left as a person has to judge. */
   acceptance: { attention: "review", attentionSummary: "judge what is left of the goal" },
-  /** A hook goes on refusing its work after the repairs, or conflicts are left. */
+  /** Its last commit was refused and no repair follows, or a repair left its work uncommitted. */
   commit: { attention: "action", attentionSummary: "commit its changes, or see what refuses them" },
 };
 
@@ -147,7 +148,7 @@ export function selectThreadRows(
       `SELECT ${THREAD_COLUMNS}, latest.id AS runId, latest.status, latest.submitted_at AS submittedAt, ${PERSONS_PROMPT} AS prompt,
          latest.error_message AS error, latest.ended_at AS endedAt, latest.response_classification_json AS verdict, ${HAS_RECAP} AS hasRecap,
          ${UNSAID_NEED} AS unsaidNeed,
-         ${hasLeft("uncommitted")} AS isUncommitted, ${hasLeft("unapplied")} AS isUnapplied
+         ${hasLeft("uncommitted", "refused")} AS isUncommitted, ${hasLeft("unapplied")} AS isUnapplied
        FROM threads LEFT JOIN runs AS latest ON latest.rowid = ${NEWEST_MAIN_RUN}
        WHERE ${condition} ORDER BY threads.updated_at DESC, threads.id`,
     )

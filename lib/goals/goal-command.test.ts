@@ -17,13 +17,16 @@ test.each([
   expect(parseGoalCommand(args)).toEqual(expected);
 });
 
-test.each(["2,50", "5x", "12.5x", "€5", "=five", "1,0000"])("a budget of %j is refused, not left out", (amount) => {
-  const flag = amount.startsWith("=") ? `--budget${amount}` : `--budget ${amount}`;
-  expect(parseGoalCommand(`Sell hats ${flag}`)).toMatchObject({
-    kind: "error",
-    message: expect.stringContaining("Write the budget in dollars"),
-  });
-});
+test.each(["2,50", "5x", "12.5x", "€5", "$ 5", "USD 5", ": 5", "=five", "1,0000"])(
+  "a budget of %j is refused, not left out",
+  (amount) => {
+    const flag = /^[=:]/.test(amount) ? `--budget${amount}` : `--budget ${amount}`;
+    expect(parseGoalCommand(`Sell hats ${flag}`)).toMatchObject({
+      kind: "error",
+      message: expect.stringContaining("Write the budget in dollars"),
+    });
+  },
+);
 
 test.each<[args: string, objective: string, criteria?: [text: string, checkKind: string][], budgetUsd?: number]>([
   ["pause now", "pause now"],

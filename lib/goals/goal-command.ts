@@ -24,7 +24,7 @@ const SUBCOMMANDS = ["status", "pause", "resume", "clear"] as const;
 const BUDGET_USAGE = "Write the budget in dollars, such as `--budget 5` or `--budget $12.50`.";
 const BUDGET_FLAG_RE = /--budget(?:\s+|=)\$?(\d{1,3}(?:,\d{3})+(?:\.\d+)?|\d+(?:\.\d+)?)(?!\w|[.,]\d)/i;
 /** An amount that can't be read must not pass for none, or for its beginning: the person relies on their limit. */
-const ANY_BUDGET_RE = /--budget(?:=|\s+[^\s\w]*\d)/i;
+const ANY_BUDGET_RE = /--budget(?:=|[\s:]+(?:usd|eur|\p{Sc})?\s*[^\s\w]*\d)/iu;
 
 // Both read a trimmed line.
 const CRITERIA_SECTION_RE = /^(?:done\s+when|(?:(?:acceptance|success)\s+)?criteria)\s*(?::\s*(.*))?$/is;

@@ -151,7 +151,7 @@ export class Execution {
       gate: models.services.gate,
       dockerRuns: () => runtime.containers.dockerRuns(),
     });
-    this.cutOffRuns = new CutOffRuns({ controller, log });
+    this.cutOffRuns = new CutOffRuns({ controller, isSettled: (run) => this.github.isSettled(run), log });
     this.threadRuns = new ThreadRuns({
       ...ofEachRun,
       models,

@@ -22,13 +22,16 @@ export type WakeChange = "foreign_push" | "merge_conflict" | "check_failure";
 
 /** Takes the thread's main runs with the newest first. */
 export function summarizeCommentStreak(
-  runs: Iterable<Pick<Run, "id" | "githubContext" | "promptOrigin">>,
+  runs: Iterable<Pick<Run, "id" | "githubContext" | "promptOrigin" | "replaces">>,
 ): CommentStreak {
   const followUps: { id: string; isCommentOnly: boolean; wake: FollowUpWake }[] = [];
-  for (const { githubContext, id, promptOrigin } of runs) {
+  const replaced = new Set<string | null>();
+  for (const { githubContext, id, promptOrigin, replaces } of runs) {
     const context = parseFollowUpContext(githubContext);
     if (promptOrigin === "manual" || context?.trigger === "pr_comment_command") break;
-    if (!context) continue;
+    replaced.add(replaces);
+    // What was begun again is one follow-up.
+    if (!context || replaced.has(id)) continue;
     const { trigger, wake } = context;
     followUps.push({ id, isCommentOnly: trigger === "review_feedback" && wake.commentOnly, wake });
   }

@@ -93,6 +93,7 @@ test("comments start ten follow-ups while the person is away, and more only when
   const run = (wake: object = { commentOnly: true, headSha: head }, more: object = {}) => ({
     id: "run",
     promptOrigin: "automation" as const,
+    replaces: null,
     githubContext: { trigger: "review_feedback", repoFullName: "o/r", prNumber: 1, installationId: 0, wake },
     ...more,
   });
@@ -104,6 +105,8 @@ test("comments start ten follow-ups while the person is away, and more only when
 
   expect(wake(ten.slice(1))).toEqual(commentOnly);
   expect(wake(ten)).toBeNull();
+  // One that was begun again counts once.
+  expect(wake([run({}, { id: "again", replaces: "run" }), ...ten.slice(1)])).toEqual(commentOnly);
   expect(wake([run({}, { promptOrigin: "manual", githubContext: null }), ...ten])).toEqual(commentOnly);
   expect(wake([run({ commentOnly: false, headSha: head }), ...ten])).toEqual(commentOnly);
   // Other work that the application started says nothing of reviewers.

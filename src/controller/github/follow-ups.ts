@@ -89,9 +89,12 @@ export function dispatchReviewFollowUp(
   if (folded) return folded;
 
   const { conflicts, headSha, isFailing } = detail;
-  const streak = summarizeCommentStreak(followUps.listRuns(threadId).reverse());
+  const runs = followUps.listRuns(threadId).reverse();
+  const streak = summarizeCommentStreak(runs);
   const isOwnHead = headSha !== null && followUps.ownsCommit(threadId, headSha);
-  const admitted = decideCommentWake(streak, { conflicts, headSha, isFailing, isOwnHead });
+  // Checks that no repair turns green are no news, or a bot that comments on each push would keep all this going.
+  const isNewFailure = isFailing && summarizeFixStreak(runs, key).count < UNATTENDED_FIX_CAP;
+  const admitted = decideCommentWake(streak, { conflicts, headSha, isFailing: isNewFailure, isOwnHead });
   if (!admitted) {
     tellPaused(followUps, { threadId, key }, streak);
     return { status: "paused" };
@@ -123,10 +126,15 @@ export function noteChecksPassed(followUps: FollowUpServices, { threadId, key }:
 /** Cancels the thread's follow-up that still waits, when it was for nothing but checks. None of them fails any more. */
 export async function withdrawCiFix({ cancel, log, queued }: FollowUpServices, threadId: string): Promise<void> {
   const waiting = queued(threadId);
-  if (!waiting || parseFollowUpContext(waiting.githubContext)?.trigger !== "ci_failure") return;
+  if (!waiting || !isCiFix(waiting)) return;
   log(`The GitHub follow-up ${waiting.id} on thread ${threadId} is no longer needed.`);
   // Else what comes next would join it.
   await cancel(waiting.id);
+}
+
+/** Whether a run is for nothing but checks that failed. */
+export function isCiFix({ githubContext }: Pick<Run, "githubContext">): boolean {
+  return parseFollowUpContext(githubContext)?.trigger === "ci_failure";
 }
 
 /** Leaves to the person what outsiders said. */

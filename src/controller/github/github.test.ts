@@ -5,6 +5,7 @@ import { ADA, addPullRequest, MEMBER, STRANGER, watchedGithub } from "#test/watc
 import type { GithubCli } from "../delivery/github-cli.ts";
 import { Delivery } from "../storage/delivery/delivery.ts";
 import type { InboxAlert } from "../storage/notifications.ts";
+import type { Run } from "../storage/runs/run.ts";
 import { Github } from "./github.ts";
 import { ACTIVE_CHECK_MS, QUIET_CHECK_MS } from "./pr-watcher.ts";
 
@@ -35,13 +36,15 @@ async function followed() {
       log: (message) => log.push(message),
       now: () => clock.now,
     });
-  let { pullRequests, watcher } = begin();
+  const first = begin();
+  let { pullRequests, watcher } = first;
   let nextId = 100;
   return {
     ...github,
     controller,
     gh,
     pullRequests,
+    isSettled: (run: Run) => first.isSettled(run),
     clock,
     alerts,
     log,
@@ -227,6 +230,26 @@ test("a follow-up that waits is withdrawn with its reason", async () => {
   pull.state = "MERGED";
   await wait(2 * QUIET_CHECK_MS);
   expect(queued()).toEqual([]);
+});
+
+test("a repair that was cut off is settled once its checks pass or its pull request is merged", async () => {
+  const { isSettled, occupy, pull, queued, wait } = await followed();
+  await wait(QUIET_CHECK_MS);
+  occupy();
+  pull.checks = [failed];
+  await wait(QUIET_CHECK_MS);
+  const [repair] = queued();
+  expect(await isSettled(repair!)).toBe(false);
+  pull.checks = [{ ...failed, conclusion: "success" }];
+  expect(await isSettled(repair!)).toBe(true);
+  pull.checks = [failed];
+  pull.stumbles = 1;
+  await expect(isSettled(repair!)).rejects.toThrow();
+  pull.state = "MERGED";
+  expect(await isSettled(repair!)).toBe(true);
+  // Its pull request is known to be merged now.
+  pull.stumbles = 1;
+  expect(await isSettled(repair!)).toBe(true);
 });
 
 test("what the person writes on their own pull request while a run works is answered, whole and with its place", async () => {

@@ -8,7 +8,9 @@ import { isNews, laterHead } from "../delivery/github-pull-requests.ts";
 import type { Controller } from "../facade/controller.ts";
 import type { PostedComment, WatchedPullRequest } from "../storage/github-watch.ts";
 import { GithubWatchStore } from "../storage/github-watch.ts";
+import type { Run } from "../storage/runs/run.ts";
 import type { FollowUpServices } from "./follow-ups.ts";
+import { isCiFix } from "./follow-ups.ts";
 import { PrWatcher } from "./pr-watcher.ts";
 import type { Snapshot } from "./snapshots.ts";
 import { ThreadPullRequests } from "./thread-pull-requests.ts";
@@ -80,6 +82,11 @@ export class Github {
   /** Remembers what an agent wrote in the person's name, so that nobody takes it for a reviewer's words. */
   recordPosted(posted: PostedComment): void {
     this.#store.recordPosted(posted);
+  }
+
+  /** Whether what a run was to do on GitHub has been settled there without it. Fails when GitHub does not tell. */
+  async isSettled(run: Run): Promise<boolean> {
+    return isCiFix(run) && (await this.watcher.hasNothingToRepair(run.threadId));
   }
 
   #sync({ headBranch, key, repoDir, threadId }: WatchedPullRequest, snapshot: Snapshot): boolean {

@@ -104,6 +104,24 @@ export class PrWatcher {
     this.nudge(threadId);
   }
 
+  /**
+   * Whether the thread's pull requests leave no check to repair: each is merged or closed, or its checks pass. GitHub is
+   * asked for that, since Tarnwick may have been closed for a while. Fails when it does not tell.
+   */
+  async hasNothingToRepair(threadId: string): Promise<boolean> {
+    const { api, changed, store, syncPullRequest, token: tokens } = this.#options;
+    const pulls = store.watched().filter((pull) => pull.threadId === threadId);
+    if (pulls.length === 0) return true;
+    const given = await tokens.get();
+    if (!given.ok) throw new Error(given.message);
+    const keys = pulls.map(({ key }) => key);
+    const { snapshots } = await fetchFingerprints({ api, token: given.token }, keys);
+    if (this.#closed) return false;
+    const seen = pulls.map((pull) => ({ pull, snapshot: snapshots.get(prKeyString(pull.key)) }));
+    for (const { pull, snapshot } of seen) if (snapshot && syncPullRequest(pull, snapshot)) changed(threadId);
+    return seen.every(({ snapshot }) => snapshot && (snapshot.status !== "open" || snapshot.checks === "passing"));
+  }
+
   /** Looks now at what is due. Whoever asks meanwhile joins in. Never fails. */
   tick(): Promise<void> {
     this.#running ??= this.#check()

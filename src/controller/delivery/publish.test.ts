@@ -163,6 +163,13 @@ test("a sign-in that the repository names starts once the person knows it, and t
   for (const _ of [1, 2]) await publish.afterCommit(threadId);
   expect(remoteTip()).toBe(second);
   expect(await publish.push(threadId)).toMatchObject({ reason: "sign-in" });
+  // What stands far behind is seen too, or never starts.
+  runGit(root, "config", "core.sshCommand", `${signIn}${" ".repeat(3_000)}--hidden`);
+  expect(await publish.push(threadId)).toMatchObject({ message: expect.stringContaining(`${signIn} --hidden. If`) });
+  runGit(root, "config", "core.sshCommand", `${signIn} ${"-v ".repeat(1_000)}--hidden`);
+  for (const _ of [1, 2])
+    expect(await publish.push(threadId)).toMatchObject({ message: expect.stringContaining("from a terminal") });
+  expect(remoteTip()).toBe(second);
 });
 
 type Repository = Awaited<ReturnType<typeof published>>;

@@ -1,5 +1,4 @@
 import { hash } from "node:crypto";
-import { cutText } from "#shared/cut-text.ts";
 import type { Settings } from "../storage/settings.ts";
 import { withSettings } from "../workspace/git/guarded-repository.ts";
 import type { GitSetting } from "../workspace/git/repository-settings.ts";
@@ -16,7 +15,8 @@ const PROGRAMS = new RegExp(
 );
 /** The same where pushes are signed. */
 const SIGNERS = /^gpg\.(?:(?:.+\.)?program|ssh\.defaultkeycommand)$/s;
-const MOST_NAMED = 500;
+const MOST_NAMED = 2_000;
+const TOLD = "This repository’s own settings have Git start a program when it pushes";
 
 /**
  * Programs that a repository's own settings name for reaching its remotes. Many people have a second account's key there, but whoever
@@ -45,13 +45,17 @@ export class RemotePrograms {
     const named = await namedPrograms(git, repoRoot);
     const key = keyOf(repoRoot, named);
     if (named.length === 0 || this.#settings.get(key) === true) return null;
+    const list = named.map(({ name, value }) => `${name} = ${value ?? ""}`).join("; ");
+    // Nothing may hide behind blanks, invisible characters or a cut.
+    const shown = list.replaceAll(/[\s\p{C}]+/gu, " ");
+    if (shown.length > MOST_NAMED)
+      return `${TOLD}, and are too long to show. Read them with “git config --list --local”. If you know them, push from a terminal.`;
     if (isPressed && this.#told.has(key)) {
       this.#settings.set(key, true);
       return null;
     }
     if (isPressed) this.#told.add(key);
-    const list = cutText(named.map(({ name, value }) => `${name} = ${value ?? ""}`).join("; "), MOST_NAMED);
-    return `This repository’s own settings have Git start a program when it pushes: ${list}. If you know it, push again.`;
+    return `${TOLD}: ${shown}. If you know it, push again.`;
   }
 }
 

@@ -69,13 +69,15 @@ test("a bot's answer is held where an outsider had asked in the same thread", ()
   const answer: Feedback = { ...comment, rootCommentId: 1, author: bot };
   expect(decide([outsider, answer])).toMatchObject({ address: [], held: [answer] });
   expect(decide([outsider, { ...answer, author: member }])).toMatchObject({ address: [{}], held: [] });
-  // Elsewhere, or earlier, nobody had told it what to say.
+  // Elsewhere, or later, nobody had told it what to say.
+  const first = { ...outsider, author: member };
   for (const other of [
-    { ...outsider, rootCommentId: 2 },
+    { ...outsider, id: 2, rootCommentId: 2 },
     { ...outsider, id: 10 },
-    { ...outsider, author: member },
   ])
-    expect(decide([answer, other]).address).toContainEqual(answer);
+    expect(decide([first, answer, other]).address).toContainEqual(answer);
+  // The beginning of a long thread is not known.
+  expect(decide([{ ...first, id: 2 }, answer])).toMatchObject({ address: [], held: [answer] });
 });
 
 test("what happens while the person wants no follow-ups is passed over for good", () => {

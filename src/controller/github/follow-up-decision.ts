@@ -87,13 +87,14 @@ function isOwn({ author, body, id, kind }: Feedback, viewerLogin: string | null,
   );
 }
 
-/** Many bots answer anybody, in words that they were given: below an outsider's comment these are the outsider's. */
+/**
+ * Many bots answer anybody, in words that they were given: below an outsider's comment these are the outsider's. Of a long
+ * thread only the latest comments are known, so anybody may have written before them.
+ */
 function mayRepeatOutsider({ author, id, rootCommentId }: Feedback, feedback: readonly Feedback[]): boolean {
-  return (
-    author.isBot &&
-    rootCommentId !== null &&
-    feedback.some((item) => item.rootCommentId === rootCommentId && item.id < id && !isTrustedAuthor(item.author))
-  );
+  if (!author.isBot || rootCommentId === null) return false;
+  const before = feedback.filter((item) => item.rootCommentId === rootCommentId && item.id <= id);
+  return before.every((item) => item.id !== rootCommentId) || before.some((item) => !isTrustedAuthor(item.author));
 }
 
 /** Whoever may push to the repository may have an agent do it, as may the apps that its owners let in. */

@@ -11,8 +11,8 @@ import type { Checkpoint } from "../workspace/records.ts";
 import { SYMLINK_MODE } from "../workspace/records.ts";
 import type { CopyEntry } from "./copy-files.ts";
 import { statCopy } from "./copy-files.ts";
-import type { Fingerprints } from "./fingerprints.ts";
-import { skippedFingerprint } from "./fingerprints.ts";
+import type { Fingerprint, Fingerprints } from "./fingerprints.ts";
+import { leftOutFingerprint, skippedFingerprint } from "./fingerprints.ts";
 
 export type SkippedPath = { path: string; reason: ExclusionReason };
 
@@ -68,11 +68,12 @@ export class CommitPlan {
       const entry = statCopy(copyRoot, path);
       const mode = tracked.get(path);
       const reason = mode === undefined ? exclusionOf(path) : null;
-      if (reason) plan.skip(path, reason, entry);
-      else if (entry.kind === "other") plan.skip(path, "special-file", entry);
+      const left = mode === undefined ? leftOutFingerprint(entry) : skippedFingerprint(entry);
+      if (reason) plan.skip(path, reason, left);
+      else if (entry.kind === "other") plan.skip(path, "special-file", left);
       // Where the commit before has a link, another target is no new danger.
       else if (entry.kind === "link" && mode !== SYMLINK_MODE && leadsOut(path, entry.target))
-        plan.skip(path, "symlink", entry);
+        plan.skip(path, "symlink", left);
       else if (entry.kind !== "absent") plan.writes.push({ path, entry, trackedMode: mode, isNew: !isKnown(path) });
       else {
         plan.fingerprints[path] = null;
@@ -82,9 +83,9 @@ export class CommitPlan {
     return plan;
   }
 
-  skip(path: string, reason: ExclusionReason, entry: CopyEntry): void {
+  skip(path: string, reason: ExclusionReason, fingerprint: Fingerprint): void {
     this.skipped.push({ path, reason });
-    this.fingerprints[path] = skippedFingerprint(entry);
+    this.fingerprints[path] = fingerprint;
   }
 }
 

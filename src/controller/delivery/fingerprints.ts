@@ -42,6 +42,12 @@ export function skippedFingerprint(entry: CopyEntry): Fingerprint {
   }
 }
 
+/** The same where the branch has nothing at the path either, so that its removal is no change. */
+export function leftOutFingerprint(entry: CopyEntry): Fingerprint {
+  const fingerprint = skippedFingerprint(entry);
+  return fingerprint === null || isSkippedFingerprint(fingerprint) ? fingerprint : `${SKIPPED}${fingerprint}`;
+}
+
 /** The fingerprint that a path has now, to be compared with the recorded one. It never fails. */
 export async function currentFingerprint(
   copyRoot: string,
@@ -51,7 +57,8 @@ export async function currentFingerprint(
   try {
     const statAt = Date.now();
     const entry = statCopy(copyRoot, path);
-    if (entry.kind !== "file" || isSkippedFingerprint(recorded)) return skippedFingerprint(entry);
+    if (isSkippedFingerprint(recorded)) return leftOutFingerprint(entry);
+    if (entry.kind !== "file") return skippedFingerprint(entry);
     return fileFingerprint(await contentHash(join(copyRoot, path), entry.stat, statAt), entry.stat.mode);
   } catch {
     // What cannot be read is not what was committed.

@@ -15,7 +15,7 @@ test("what a commit could not take is told until it is gone", async () => {
   expect(await delivery.commit(threadId, { unasked: true })).toMatchObject({ results: [{ skipped: leftOut }] });
   expect(await state()).toMatchObject([{ uncommitted: false, leftOut }]);
   await change(copy, { hosts: null });
-  expect(await state()).toMatchObject([{ leftOut: [] }]);
+  expect(await state()).toMatchObject([{ uncommitted: false, leftOut: [] }]);
 });
 
 test("while a hook runs, others use the folder, and closing the application ends it", async () => {

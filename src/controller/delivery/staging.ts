@@ -8,7 +8,7 @@ import { SYMLINK_MODE } from "../workspace/records.ts";
 import type { CommitPlan, Write } from "./commit-plan.ts";
 import { ContentImport } from "./content-import.ts";
 import { ensureParents, readSmallCopyFile, removeInside, streamCopyFile } from "./copy-files.ts";
-import { fileFingerprint, skippedFingerprint } from "./fingerprints.ts";
+import { fileFingerprint, leftOutFingerprint, skippedFingerprint } from "./fingerprints.ts";
 import type { GitWriter } from "./git-writer.ts";
 import type { ScratchCheckout } from "./scratch-checkout.ts";
 
@@ -41,7 +41,8 @@ export async function stageChanges(options: StagingOptions): Promise<void> {
   await staging.write(rules);
 
   const ignored = await staging.ignored();
-  for (const { path, entry } of plan.writes) if (ignored.has(path)) plan.skip(path, "ignored", entry);
+  for (const { path, entry } of plan.writes)
+    if (ignored.has(path)) plan.skip(path, "ignored", leftOutFingerprint(entry));
   const others = plan.writes.filter((write) => !isRule(write) && !ignored.has(write.path));
   const isWorthImporting = !checkout.isFilled && others.length >= IMPORTED_FROM;
   const asFiles = isWorthImporting ? await staging.import(others) : others;

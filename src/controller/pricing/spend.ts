@@ -123,9 +123,13 @@ export class DeviceSpend {
     );
   }
 
-  /** What a call cost that was cut off can only be estimated, and that must not hold up all later work. */
+  /**
+   * What a call cost that was cut off can only be estimated, and that must not hold up all later work. Nor must the few
+   * tokens with which a key is tried, outside any run and at a stated cost of 0.
+   */
   #isUnpriced(call: SpendCall): boolean {
-    return call.state === "complete" && callCost(call, this.#findRates) === null;
+    const isTrial = call.run === null && call.statedCost === 0;
+    return call.state === "complete" && !isTrial && callCost(call, this.#findRates) === null;
   }
 
   /** Years of work may be on record, and runs go on while they are read. */

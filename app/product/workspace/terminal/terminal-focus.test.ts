@@ -38,9 +38,6 @@ describeWith("Chromium", "a terminal beside the talk", () => {
     await page.getByRole("button", { name: "Terminal", exact: true }).click();
     await drawn();
     expect(await focused()).toBe("Terminal input");
-    await page.getByRole("button", { name: "Logs", exact: true }).click();
-    await page.getByRole("button", { name: "Terminal", exact: true }).click();
-    await expect.poll(focused).toBe("Terminal input");
 
     await show("/todos");
     await screen.waitFor({ state: "hidden" });

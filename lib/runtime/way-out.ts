@@ -1,4 +1,5 @@
 import type { Agent, Dispatcher } from "undici";
+import { isPublicServer } from "../network/public-address.ts";
 import { trustExtraCertificates } from "./extra-certificates.ts";
 import { networkEnvironment } from "./network-environment.ts";
 
@@ -19,7 +20,12 @@ export async function openWayOut(limits: Agent.Options, env: NodeJS.ProcessEnv =
   const proxies = proxiesOf(env);
   if (!proxies) return new Agent(limits);
   try {
-    return new EnvHttpProxyAgent({ ...limits, ...proxies });
+    const direct = new Agent(limits);
+    // Model servers at home or in the office lie on this side of the proxy, and few people name them in NO_PROXY.
+    return new EnvHttpProxyAgent({ ...limits, ...proxies }).compose(
+      (dispatch) => (request, handler) =>
+        isPublicServer(String(request.origin)) ? dispatch(request, handler) : direct.dispatch(request, handler),
+    );
   } catch (error) {
     process.emitWarning(`The proxy of HTTPS_PROXY or HTTP_PROXY can't be used: ${error}`);
     return new Agent(limits);
